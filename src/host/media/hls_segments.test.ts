@@ -10,15 +10,16 @@ afterEach(() => void vi.useRealTimers())
  * is a part of the file f.
  */
 async function segmentsOf(lists: readonly string[], refused: readonly string[] = []) {
-  const left = [...lists]
+  let reads = 0
   const refusals = [...refused]
   const readList = async () => {
-    const [number, names = ''] = left.shift()!.split(': ')
+    const at = Math.min(reads++, lists.length - 1)
+    const [number, names = ''] = lists[at]!.split(': ')
     if (number === '-') throw new Error('a refused list')
     const segments = names
       .split(' ')
       .map((name) => `#EXTINF:4,\n${name.replace(/(.+)@(.+)/, '#EXT-X-BYTERANGE:5@$2\n$1')}`)
-    const end = left.length === 0 ? '#EXT-X-ENDLIST' : ''
+    const end = at === lists.length - 1 ? '#EXT-X-ENDLIST' : ''
     const head = `#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXT-X-MEDIA-SEQUENCE:${number}`
     return readHlsList([head, ...segments, end].join('\n'), 'http://host/')
   }
@@ -41,6 +42,7 @@ test.each([
   { when: 'one list is old', lists: ['7: a b c', '6: z a b', '8: b c d'], come: 'a b c d' },
   { when: 'a segment is missing', lists: ['7: a b c', '8: b c d'], refused: ['b', 'b'], come: 'a c d' },
   { when: 'the newest one is late', lists: ['7: a b c', '8: b c d'], refused: ['c'], come: 'a b c d' },
+  { when: 'the very last one is late', lists: ['7: a b c'], refused: ['c'], come: 'a b c' },
   { when: 'the provider counts anew', lists: ['70: a b c', '0: b c d', '1: c d e'], come: 'a b c d e' },
   {
     when: 'parts of one file get new numbers',

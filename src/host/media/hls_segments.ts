@@ -68,7 +68,7 @@ export async function* liveSegments(
       }
       last = segment
     }
-    if (isComplete) return
+    if (isComplete && next >= end) return
     const pauseMs = Math.max(leastPauseMs, (targetSeconds ?? 0) * (hasNew ? 1000 : 500))
     await pause(askedAt + pauseMs - performance.now(), signal)
   }
