@@ -35,9 +35,7 @@ export function HomeCaptionLine() {
         <span aria-hidden>◆</span>
         {homeLabels(language)[item ?? 'movies']}
       </span>
-      <span className={styles.captionText} dir="auto">
-        {caption}
-      </span>
+      <span className={styles.captionText}>{caption}</span>
     </div>
   )
 }

@@ -37,6 +37,29 @@ test('no word of the hub is cut off', async () => {
   }
 })
 
+test('in Arabic, a short count such as "2.0K" stands before its word', async () => {
+  const page = await program.open('/home', { locale: 'ar' })
+  await expect.poll(() => focused(page)).not.toBeNull()
+  await page.keyboard.press('ArrowRight')
+  const isCountFirst = () =>
+    page
+      .getByText('2.0K')
+      .filter({ visible: true })
+      .evaluateAll((texts) =>
+        texts.map(({ firstChild: text }) => {
+          const range = document.createRange()
+          const [count, word] = ['K', 'ق'].map((letter) => {
+            range.setStart(text!, text!.textContent!.indexOf(letter))
+            range.setEnd(text!, range.startOffset + 1)
+            return range.getBoundingClientRect().left
+          })
+          return count! > word!
+        }),
+      )
+  // On the tile of live TV, and in the caption below.
+  await expect.poll(isCountFirst).toEqual([true, true])
+})
+
 test('by remote: every part of the hub is reached, the focus comes back, and Back twice closes the program', async () => {
   const page = await program.open('/home')
   await expect.poll(() => focused(page)).toBe('Movies')
