@@ -1,6 +1,5 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useContainer } from '../../core/state/react.tsx'
-import { latinDigits } from '../../core/text/digits.ts'
 import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { KeyHandler } from '../focus/keys.ts'
 import { useAutofocus, useFocusNode, useFocusRef } from '../focus/react.tsx'
@@ -138,9 +137,7 @@ export function TextField(props: TextFieldProps) {
             dir={isLatin ? 'ltr' : value === '' ? undefined : 'auto'}
             data-resting={!isEditing || undefined}
             value={value}
-            onChange={({ target }) =>
-              onChanged(kind === 'number' ? latinDigits(target.value).replace(/\D/g, '') : target.value)
-            }
+            onChange={(event) => onChanged(event.target.value)}
             onInput={({ nativeEvent }) => {
               if (container.read(keyboardTarget)) return
               setEditing(true)

@@ -49,9 +49,6 @@ export function RenameChannelDialog({ customName }: { customName: string | null 
   )
 }
 
-/** Numbers with more digits than this can't be stored exactly. */
-const mostDigits = 15
-
 /** Asks for the user's own number of a channel. Open this with `showAppDialog<SavedValue<number>>`. */
 export function CustomNumberDialog({ customNumber }: { customNumber: number | null }) {
   const language = useLanguage()
@@ -63,8 +60,16 @@ export function CustomNumberDialog({ customNumber }: { customNumber: number | nu
       label={texts(language).channelNumber}
       initial={customNumber === null ? '' : String(customNumber)}
       kind="number"
-      maxLength={mostDigits}
-      onSave={(text) => close({ value: text === '' ? null : Number(text) })}
+      onSave={(text) => close(savedNumber(text))}
     />
   )
+}
+
+/**
+ * Reads the typed number. Anything but a whole number changes nothing; only an empty field clears the channel's number.
+ */
+function savedNumber(text: string): SavedValue<number> | undefined {
+  if (text === '') return { value: null }
+  const value = Number(text)
+  return /^[+-]?\d+$/.test(text) && Number.isSafeInteger(value) ? { value } : undefined
 }

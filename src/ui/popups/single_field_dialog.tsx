@@ -17,7 +17,6 @@ export function SingleFieldDialog({
   initial,
   kind,
   hint,
-  maxLength,
   onSave,
 }: {
   name: string
@@ -26,7 +25,6 @@ export function SingleFieldDialog({
   initial: string
   kind: TextKind
   hint?: string
-  maxLength?: number
   onSave: (text: string) => void
 }) {
   const language = useLanguage()
@@ -55,7 +53,6 @@ export function SingleFieldDialog({
         value={text}
         onChanged={setText}
         kind={kind}
-        maxLength={maxLength}
         node={field}
         autofocus
         onKey={verticalChainKeys(saveButton)}

@@ -62,13 +62,13 @@ test("a channel's sheet by remote: hidden and back, a number that is taken, head
   await row.waitFor()
   await page.keyboard.press('ArrowUp')
 
-  for (const { typed, notice } of [
-    { typed: '-5', notice: 'Number 5 is already used by FR | Sport 2' },
-    { typed: '٦a', notice: 'Number 6 is already used by a hidden channel' },
+  for (const { number, notice } of [
+    { number: '5', notice: 'Number 5 is already used by FR | Sport 2' },
+    { number: '6', notice: 'Number 6 is already used by a hidden channel' },
   ]) {
     await choose(page, 'Set custom number')
     await page.locator('input[data-focused]').waitFor()
-    await page.keyboard.type(typed)
+    await page.keyboard.type(number)
     await page.getByRole('button', { name: 'Save' }).click()
     await page.getByText(notice).waitFor()
     // Waits until the dialog has gone, or its "Save" would be taken for that of the next dialog.

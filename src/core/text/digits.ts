@@ -1,2 +1,0 @@
-/** Turns the digits of Arabic and Persian keyboards into 0 to 9. */
-export const latinDigits = (text: string) => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
