@@ -130,7 +130,11 @@ test('a notice stands between the buttons of a phone on its side', async () => {
   const page = await program.open('/player/1/1', { device: 'phone', viewport, hasTouch: true, isMobile: true })
   await expect.poll(() => isPlaying(page)).toBe(true)
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
-  onTestFinished(() => connection.close())
+  onTestFinished(() => {
+    // The notice would come again in each page that is opened within a minute.
+    connection.exec('DELETE FROM recordings')
+    connection.close()
+  })
   const channelNameAtRecordTime = 'Sport International Premium 4 HD'
   const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 60_000) }
   new AccessObjects(connection).recordings.insertRecording({ playlistId: 1, channelNameAtRecordTime, ...times })
