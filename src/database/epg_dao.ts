@@ -51,7 +51,7 @@ export class EpgSourceDao {
 
   deleteSource(id: number) {
     this.#outdateGuide(id)
-    // Also clears the address that came with the playlist if it is this source's, or it would still be fetched.
+    // The playlist may have brought this source's address itself, and the guide would still be fetched from there.
     this.#db.run(
       'UPDATE playlists SET epg_url = NULL WHERE (id, trim(epg_url)) IN (SELECT playlist_id, url FROM epg_sources WHERE id = ?)',
       [id],

@@ -93,7 +93,7 @@ const between = (orders: readonly number[], next: number) =>
 /** Knows how a provider has moved the numbers of his streams, and finds the number that an entry had before. */
 export class StreamNumbers {
   readonly #stayUnlessKnown: boolean
-  /** By how much the numbers of known entries have moved, by the entries' indexes. NaN if they aren't plain numbers. */
+  /** How far the stream number of each known entry has moved, by the entry's index. NaN if it isn't a plain number. */
   readonly #moves: Map<number, number>
   #places: readonly number[]
 

@@ -16,7 +16,7 @@ const mostDoubtful = 0.1
  */
 const mostSharing = 10
 
-/** By what an entry of a provider's list is recognised. Each of these may change, but hardly all at once. */
+/** What identifies an entry of a provider's list. Each trait may change, but hardly all of them at once. */
 export interface Traits extends Named {
   /** The provider's number, or else the part of the address that a new login doesn't change. All numbers may change. */
   readonly stream?: string | null

@@ -252,7 +252,7 @@ test('an upgrade keeps an order that may be the user’s', () => {
 
 test('an upgrade from version 12 knows again what was watched', () => {
   const db = opened(oldFile(12))
-  // Of two positions in the same film, the last one stays. The position in a film that is gone is deleted.
+  // The old file has two positions in one film, of which the last stays, and one in a deleted film, which goes.
   expect(db.values('SELECT content_id, provider_id FROM watch_progress')).toEqual([[1, 'm']])
   db.close()
 })

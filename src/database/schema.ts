@@ -242,7 +242,7 @@ export const recordings = table('recordings', {
   errorMessage: orNull(text),
   createdAt: now,
   cancelRequestedAt: orNull(dateTime),
-  /** With `sourceKey`, this finds the recorded channel again after an import has given it a new id. */
+  /** Finds the recorded channel again, together with `sourceKey`, after an import has given it a new id. */
   sourceKind: orNull(text),
   sourceKey: orNull(text),
   categoryName: orNull(text),

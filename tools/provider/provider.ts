@@ -14,7 +14,7 @@ import { Media } from './media.ts'
 import { findRoute } from './routes.ts'
 
 export interface ProviderOptions extends Partial<CatalogueSize> {
-  /** By default any free port. */
+  /** The port to listen on: by default any free one. */
   port?: number
   host?: string
   username?: string
@@ -36,7 +36,7 @@ interface RecordedRequest {
 }
 
 export interface SampleProvider {
-  /** Also the server address of the Xtream Codes account. */
+  /** The provider's address, which is also the server address of its Xtream Codes accounts. */
   address: string
   playlistAddress: string
   guideAddress: string

@@ -17,7 +17,7 @@ const urgency = {
   picture: 2,
   /** A receiver that plays a stream of ours. Opening a picture here doesn't end it. */
   receiver: 2,
-  /** Of two pictures side by side, the one without sound. */
+  /** The picture without sound, where two play side by side. */
   secondPicture: 1,
   /** Another program that we have started. It plays in its own window, and gives way to whatever is opened next. */
   program: 0,

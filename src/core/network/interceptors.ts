@@ -9,7 +9,7 @@ const retryDelaysMs = [1000, 4000]
 const retryJitterMs = 300
 
 export interface RetryOptions {
-  /** Also tries again after a status of 500 or above. */
+  /** Whether a request is also sent again after a status of 500 or above. */
   retryServerErrors?: boolean
   wait?: (ms: number) => Promise<unknown>
   random?: () => number

@@ -89,8 +89,8 @@ export async function writeSettingWithReadBack<T>(c: Container, changed: Setting
   c.set(changed, value)
 
   const write = own.last.then(async () => {
-    // Of the values that had to wait, only the newest is stored. While a button is held down, values change faster than
-    // a slow disk stores them.
+    // Stores only the newest of the values that had to wait. While a button is held down, values change faster than a
+    // slow disk stores them.
     if (!isFirst && own.waiting > 1) {
       own.waiting--
       return true

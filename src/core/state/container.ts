@@ -53,7 +53,7 @@ export function state<T>(name: string, initial: T | Make<T>): State<T> {
   return { name, make, keepMs: Infinity, writable: true }
 }
 
-/** One provider for each key. A value that nobody uses for `keepMs` is dropped. */
+/** Makes a provider for each key. Its value is dropped when nobody has used it for `keepMs`. */
 export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, { keepMs = 30_000 } = {}) {
   return byKey((key: K, text) => provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs }))
 }

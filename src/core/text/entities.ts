@@ -35,7 +35,7 @@ function letterOf(reference: string): string | undefined {
   const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16)
   if (!(code <= 0x10ffff)) return undefined
   if (code === 0xa0) return ' '
-  // These numbers stand for letters of old Windows systems, on which some web pages were written.
+  // References from 128 to 159 mean the letters that old Windows systems had there, and not control characters.
   const isWindows = code >= 0x80 && code < 0xa0
   return withoutControls(isWindows ? windowsLetters.decode(Uint8Array.of(code)) : String.fromCodePoint(code))
 }

@@ -72,7 +72,7 @@ interface Connection {
 const mostKeptBytes = 12 * 1024 * 1024
 /** How much of a film's end is kept in any case. Many films have their index there, which is read for each jump. */
 const mostKeptEndBytes = 8 * 1024 * 1024
-/** To a place that is no further ahead than this, reading on takes less time than a new request. */
+/** The longest jump ahead that reading on reaches sooner than a new request. */
 const mostSkippedBytes = 512 * 1024
 
 /**

@@ -448,7 +448,7 @@ export class FocusZone {
       const first = row * columns
       const last = Math.min(first + columns, itemKeys.length) - 1
       for (let away = 0; away < columns; away++) {
-        // Of two items equally far away, the one nearer the start of the row wins.
+        // The item nearer the start of the row is tried first, where two are equally far away.
         for (const index of away === 0 ? [first + column] : [first + column - away, first + column + away])
           if (index >= first && index <= last && canEnter(index)) return itemKeys[index]
       }

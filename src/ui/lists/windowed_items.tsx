@@ -73,7 +73,7 @@ export function TileRail<T>({
   items: readonly T[]
   /** Must be the same function in each render. */
   itemKey: (item: T) => string
-  /** By default each tile is as wide as its content. */
+  /** The width of each tile: by default that of its content. */
   tileWidth?: number
   gap?: number
   /** Lets a new tile take the element of one that has gone. The tiles must then keep no state of their own. */

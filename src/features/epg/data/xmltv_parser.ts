@@ -68,7 +68,7 @@ export class XmltvParser implements XmlReceiver {
     if (this.#entryLength > longestPiece) throw new EndlessXml()
   }
 
-  /** To be called when the document has ended or broken off. */
+  /** Logs how much of the document was skipped. Call this when it has ended or broken off. */
   logSkipped() {
     const programmes = this.#badAttributes + this.#emptyTitles
     if (programmes === 0 && this.#channelsWithoutId === 0) return
@@ -203,7 +203,7 @@ export class XmltvParser implements XmlReceiver {
 
 type ProgrammeDraft = Omit<XmltvProgramme, 'title'> & { title: string | null }
 
-/** Of several titles, descriptions and ratings the first counts. */
+/** Stores a text of the programme. Only the first title, description and rating count. */
 function keepText(programme: ProgrammeDraft, name: string, text: string) {
   switch (name) {
     case 'title':

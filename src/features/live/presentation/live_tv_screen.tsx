@@ -92,7 +92,7 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
     // oxlint-disable-next-line react-hooks/exhaustive-deps
     [c, tickersEnabled],
   )
-  // One element for all arrangements, so that the list and the picture go on when a phone is turned.
+  // All arrangements share one element, so that the list and the picture go on when a phone is turned.
   return (
     <div className={styles.panes} data-arrangement={arrangement} data-edited={isEdited || undefined}>
       {arrangement === 'upright' ? (

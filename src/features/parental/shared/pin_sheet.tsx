@@ -16,7 +16,7 @@ import styles from './pin_sheet.module.css'
 export interface PinSheetOptions extends PinQuestion {
   title: string
   subtitle?: string
-  /** By default "Incorrect PIN". */
+  /** What the sheet says after a wrong PIN: by default "Incorrect PIN". */
   wrongText?: string
 }
 

@@ -14,7 +14,7 @@ export const playerBackend: PlayerBackend =
   playerBackends.find((name) => name === buildSettings?.VITE_PLAYER_BACKEND) ?? 'media3'
 
 export interface EngineOptions {
-  /** By default `playerBackend`. The stream test always uses libmpv. */
+  /** Which player to build: by default `playerBackend`. The stream test gets libmpv, whatever is asked for. */
   backend?: PlayerBackend
   bufferSeconds?: number
   hardwareDecoding?: boolean

@@ -21,7 +21,7 @@ export class LiveLag {
     this.#reserveSeconds = Infinity
   }
 
-  /** To be called every second while the picture plays. */
+  /** Brings a picture that lags behind closer to the live end. Call this every second while it plays. */
   catchUp() {
     const { buffered, currentTime } = this.#video
     if (buffered.length === 0) return

@@ -542,7 +542,7 @@ test('two pictures side by side, and nothing left after twenty changes', async (
   )
   await page.evaluate(() => (globalThis as unknown as { second: WatchedEngine }).second.engine.dispose())
   await expect.poll(() => program.provider.openStreams).toBe(0)
-  // One worker stays ready for the next stream.
+  // A single worker is left, which the engine keeps ready for the next stream.
   await expect.poll(() => page.workers().length).toBe(1)
   expect(await page.locator('video').count()).toBe(0)
   const processes = execFileSync('ps', ['-o', 'ppid=,comm=', '-A'], { encoding: 'utf8' })

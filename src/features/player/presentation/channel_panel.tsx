@@ -167,7 +167,7 @@ function Channels({ playingId, onPick }: { playingId: number | null; onPick: (ch
   const channels = useWatch(browsedChannels, latestOf)
   const category = categoryKey(useWatch(browsedCategoryId))
   const rowHeight = useLayout((screen) => (isTvLayout(screen) ? 96 : 76)) * shownTextScale()
-  /** By category: the key of the row that last had the focus since the panel opened. */
+  /** The key of the row that last had the focus, for each category that was shown since the panel opened. */
   const [places] = useState(() => new Map<string, string>())
   const labelOf = useChannelRowLabel()
   const zone = { zoneId: listZone, neighbours: { start: railZone, passThrough: 'end' } } as const

@@ -187,7 +187,7 @@ const texts = defineTexts({
       series: 'لا مسلسلات بعد — حدّث قائمتك',
     },
   },
-  // These words follow a number, with which they agree in French and Spanish.
+  // "Ready to browse" follows the number of channels or titles. In French and Spanish it has to agree with that number.
   readyChannels: counted({
     en: 'ready to browse',
     fr: { zero: 'prêtes à parcourir', one: 'prête à parcourir', other: 'prêtes à parcourir' },
