@@ -11,7 +11,7 @@ prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const [[playlistId]] = connection.values('SELECT max(id) FROM playlists') as [[number]]
-  seedGuide(connection, playlistId, { daysBack: 1, daysAhead: 2 })
+  seedGuide(connection, playlistId, { daysBack: 1, daysAhead: 3 })
   connection.run("DELETE FROM epg_programs WHERE provider_channel_id = 'sample.3'")
   const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? ORDER BY id', [
     playlistId,
@@ -168,6 +168,8 @@ test('by touch in Arabic: time runs from right to left, and the guide goes on un
     locale: 'ar',
     viewport: { width: 390, height: 844 },
     hasTouch: true,
+    // Without this, the page still grows while the places are measured.
+    reducedMotion: 'reduce',
   })
   const cells = page.locator('[data-air]')
   await cells.first().waitFor()
@@ -221,7 +223,7 @@ test('with larger text, a channel’s name and number stay in their row', async 
   const name = 'International Documentaries'
   connection.run('UPDATE channels SET custom_name = ?, custom_number = 7 WHERE id = 7', [name])
   connection.close()
-  const page = await program.open('/epg-grid?channel=7')
+  const page = await program.open('/epg-grid?channel=7', { reducedMotion: 'reduce' })
   const cdp = await page.context().newCDPSession(page)
   await cdp.send('Page.setFontSizes', { fontSizes: { standard: 23 } })
   await page.reload()
