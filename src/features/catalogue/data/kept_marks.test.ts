@@ -312,6 +312,20 @@ test.each(['m3u_url', 'xtream'] as const)(
   },
 )
 
+test('begun episodes stay begun when their series leaves two of its three categories', async () => {
+  const inGroups = (...groups: string[]) => ({
+    ...first,
+    series: groups.flatMap((group) => first.series.map((one) => ({ ...one, group }))),
+  })
+  await addPlaylist('m3u_url', inGroups('New', 'Crime', 'Drama'))
+  await write(`INSERT INTO watch_progress SELECT 1, 'episode', min(id), provider_episode_id, 50, 99, 1 FROM episodes
+    GROUP BY provider_episode_id`)
+  const marks = await listMarks()
+  list = inGroups('Drama')
+  await refresh('m3u_url')
+  expect(await listMarks()).toEqual(marks)
+})
+
 test('hidden categories stay hidden under other names', async () => {
   await addPlaylist('m3u_url', first)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
