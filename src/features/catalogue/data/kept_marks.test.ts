@@ -326,6 +326,17 @@ test('begun episodes stay begun when their series leaves two of its three catego
   expect(await listMarks()).toEqual(marks)
 })
 
+test.each(['m3u_url', 'xtream'] as const)(
+  'half of the list is missing on the day on which all numbers change (%s)',
+  async (kind) => {
+    await addPlaylist(kind, first)
+    await write(useMuch)
+    const marks = await listMarks()
+    for (list of [changes.half(changes.ids(first)), changes.ids(first)]) await refresh(kind)
+    expect(sameInAllCategories(await listMarks())).toEqual(sameInAllCategories(marks))
+  },
+)
+
 test('hidden categories stay hidden under other names', async () => {
   await addPlaylist('m3u_url', first)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
