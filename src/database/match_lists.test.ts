@@ -344,6 +344,11 @@ const cases: Case[] = [
     })),
   },
   {
+    when: 'notes behind names have come and gone, and all numbers are new',
+    old: named(300, (i) => `Show ${i >> 1} ${i % 2 ? 'ⒽⒹ' : 'ⓈⒹ'}${i % 3 ? '' : ' Ⓖ'}`),
+    now: withNewNumbers(named(300, (i) => `Show ${i >> 1} ${i % 2 ? 'ⒽⒹ' : 'ⓈⒹ'}${i % 4 ? '' : ' Ⓨ'}`)).toReversed(),
+  },
+  {
     when: 'the only channel is another one',
     old: withoutPremium(premium(1, 1)),
     now: each(premium(1, 1), () => ({ key: 'another' })),
