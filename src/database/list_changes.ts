@@ -93,48 +93,69 @@ const between = (orders: readonly number[], next: number) =>
 /** Knows how a provider has moved the numbers of his streams, and finds the number that an entry had before. */
 export class StreamNumbers {
   readonly #stayUnlessKnown: boolean
-  /** How far the stream number of each known entry has moved, by the entry's index. NaN if it isn't a plain number. */
-  readonly #moves: Map<number, number>
-  #places: readonly number[]
+  /** How far the number of each known entry has moved, by the entry's index. NaN if it isn't a plain number. */
+  readonly #moves: Float64Array
+  readonly #isKnown: Uint8Array
+  /** The indexes of the known entries, or null if they have to be read again. */
+  #places: readonly number[] | null = null
+  /** How far all known numbers have moved. NaN if they don't agree. */
+  #common = 0
 
   /**
-   * `unmoved` are the sorted indexes of entries that surely have their old numbers. With `stayUnlessKnown`, all numbers
-   * count as unmoved as long as there is no known entry to learn from.
+   * `unmoved` are the indexes of entries that surely have their old numbers. With `stayUnlessKnown`, all numbers count
+   * as unmoved as long as there is no known entry to learn from.
    */
-  constructor(unmoved: readonly number[], stayUnlessKnown: boolean) {
+  constructor(entryCount: number, unmoved: readonly number[], stayUnlessKnown: boolean) {
     this.#stayUnlessKnown = stayUnlessKnown
-    this.#places = unmoved
-    this.#moves = new Map(unmoved.map((place) => [place, 0]))
+    this.#moves = new Float64Array(entryCount)
+    this.#isKnown = new Uint8Array(entryCount)
+    for (const place of unmoved) this.#isKnown[place] = 1
   }
 
   get areUnknown(): boolean {
-    return this.#moves.size === 0
+    return this.#look().length === 0
   }
 
   get haveMoved(): boolean {
-    const moved = this.#moves.values().filter((move) => move !== 0)
-    return [...moved].length > this.#moves.size * renumberedShare
+    const places = this.#look()
+    return places.filter((place) => this.#moves[place] !== 0).length > places.length * renumberedShare
   }
 
   learn(pairs: readonly Pair[]) {
-    if (pairs.length === 0) return
     for (const [{ stream: old }, { stream, at }] of pairs) {
-      if (old && stream) this.#moves.set(at, old === stream ? 0 : Number(stream) - Number(old))
+      if (!old || !stream) continue
+      this.#isKnown[at] = 1
+      this.#moves[at] = old === stream ? 0 : Number(stream) - Number(old)
     }
-    this.#places = [...this.#moves.keys()].sort((a, b) => a - b)
+    this.#places = null
   }
 
   /** Finds the number that an entry had in the old list, or null if the known entries around it don't agree. */
   readonly findFormer = ({ at, stream }: Placed): string | null => {
     if (!stream) return null
-    const next = firstFrom(this.#places, at)
-    const around = this.#places
-      .slice(Math.max(0, next - mostAround), next + mostAround)
-      .map((place) => this.#moves.get(place)!)
-    if (around.length === 0) return this.#stayUnlessKnown ? stream : null
+    const places = this.#look()
+    if (places.length === 0) return this.#stayUnlessKnown ? stream : null
+    const move = Number.isNaN(this.#common) ? this.#findMoveAround(firstFrom(places, at)) : this.#common
+    if (move === null) return null
+    return move === 0 ? stream : String(Number(stream) - move)
+  }
+
+  #findMoveAround(next: number): number | null {
+    const around = this.#places!.slice(Math.max(0, next - mostAround), next + mostAround).map(
+      (place) => this.#moves[place]!,
+    )
     const [move] = around.toSorted((a, b) => a - b).slice(around.length >> 1)
-    if (around.filter((other) => other === move).length < around.length * agreeingShare) return null
-    return move === 0 ? stream : String(Number(stream) - move!)
+    return around.filter((other) => other === move).length < around.length * agreeingShare ? null : move!
+  }
+
+  #look(): readonly number[] {
+    if (this.#places) return this.#places
+    const places: number[] = []
+    for (let place = 0; place < this.#isKnown.length; place++) if (this.#isKnown[place]) places.push(place)
+    const [first = 0] = places
+    this.#common = places.every((place) => this.#moves[place] === this.#moves[first]) ? this.#moves[first]! : NaN
+    this.#places = places
+    return places
   }
 }
 
