@@ -63,6 +63,7 @@ const traitsIn = (list: List, login: string) =>
   list.map(({ number, file = `live/me/${login}/${number}.ts`, ...traits }) => ({
     ...traits,
     stream: streamNumber(`http://host/${file}`),
+    version: `http://host/${file}`,
   }))
 
 interface Case {
@@ -129,6 +130,13 @@ const pilot = { key: 'pilot', name: '2 1 0', number: 500, categoryId: 2 }
 const events = (day: number) =>
   named(300, (i) => (i % 3 === 0 ? `UK: PPV ${i} | Team ${i + day} v Team ${i * day}` : `Station ${i} HD`))
 
+/** Channels in one category whose addresses don't hold numbers, after thirty others like them. */
+const onServers = (...channels: [key: string, name: string, server: string, guideId?: string][]): List => [
+  ...each(shows.slice(0, 30), ({ key }) => ({ file: `${key}/live/playlist.m3u8` })),
+  ...channels.map(([key, name, server, guideId]) => {
+    return { key, name, number: 0, guideId, categoryId: 1, file: `${server}/live/playlist.m3u8` }
+  }),
+]
 const cases: Case[] = [
   { when: 'nothing has changed', now: channels },
   { when: 'half of the list stands behind it once more', now: [...channels, ...copiesOf(channels.slice(0, 150))] },
@@ -347,6 +355,21 @@ const cases: Case[] = [
     when: 'notes behind names have come and gone, and all numbers are new',
     old: named(300, (i) => `Show ${i >> 1} ${i % 2 ? 'ⒽⒹ' : 'ⓈⒹ'}${i % 3 ? '' : ' Ⓖ'}`),
     now: withNewNumbers(named(300, (i) => `Show ${i >> 1} ${i % 2 ? 'ⒽⒹ' : 'ⓈⒹ'}${i % 4 ? '' : ' Ⓨ'}`)).toReversed(),
+  },
+  {
+    when: 'addresses end alike, a channel has a new name, and another one has gone for a new one',
+    old: onServers(['cook', 'Cooking', 'a'], ['music', 'Music', 'b'], ['garden', 'Gardens', 'c']),
+    now: onServers(['cook', 'Kitchen', 'a'], ['chess', 'Chess', 'd'], ['garden', 'Gardens', 'c']),
+  },
+  {
+    when: 'the first of two servers for a channel has gone',
+    old: onServers(['one', 'News', 'a'], ['two', 'News', 'b']),
+    now: onServers(['two', 'News', 'b']),
+  },
+  {
+    when: 'a second server for a channel stands in front of the first',
+    old: onServers(['one', 'News', 'a']),
+    now: onServers(['two', 'News', 'b'], ['one', 'News', 'a']),
   },
   {
     when: 'the only channel is another one',

@@ -109,6 +109,8 @@ const steps: readonly Step[] = [
   // Names have changed, and numbers are new or tell nothing.
   { same: ['ownPicture', 'category?'], if: (old, entry, search) => !search.haveNumbers(old, entry) },
   { only: 'channels', same: ['words', 'category?'], if: (old, entry, search) => !search.haveNumbers(old, entry) },
+  // The address has no number, but is the same as a whole.
+  { only: 'channels', same: ['version', 'category'], if: ({ stream }) => !stream },
   // Only the event is another one: "PPV 4: A – B" is "PPV 4: C – D".
   { only: 'channels', same: ['slot'] },
 ]
