@@ -372,6 +372,19 @@ const cases: Case[] = [
     now: onServers(['two', 'News', 'b'], ['one', 'News', 'a']),
   },
   {
+    when: 'channels have new names and servers, and one of them the only one with its guide id',
+    old: onServers(
+      ['news', 'News', 'a', 'news.tv'],
+      ['hd', 'Sport HD', 'b', 'sport.tv'],
+      ['sd', 'Sport', 'c', 'sport.tv'],
+    ),
+    now: onServers(
+      ['news', 'Новости', 'd', 'news.tv'],
+      ['new', 'Спорт', 'e', 'sport.tv'],
+      ['sd', 'Sport', 'c', 'sport.tv'],
+    ),
+  },
+  {
     when: 'the only channel is another one',
     old: withoutPremium(premium(1, 1)),
     now: each(premium(1, 1), () => ({ key: 'another' })),

@@ -40,6 +40,8 @@ export type Sign =
   /** The category, if possible: the step is done once with it, and once without. */
   | 'category?'
   | 'guide'
+  /** A guide id that a single name has. */
+  | 'ownGuide'
   /** A picture that a single name has. */
   | 'ownPicture'
   | 'version'
@@ -111,6 +113,8 @@ const steps: readonly Step[] = [
   { only: 'channels', same: ['words', 'category?'], if: (old, entry, search) => !search.haveNumbers(old, entry) },
   // The address has no number, but is the same as a whole.
   { only: 'channels', same: ['version', 'category'], if: ({ stream }) => !stream },
+  // The channel has a new name and comes from another server.
+  { only: 'channels', same: ['ownGuide', 'category'] },
   // Only the event is another one: "PPV 4: A – B" is "PPV 4: C – D".
   { only: 'channels', same: ['slot'] },
 ]

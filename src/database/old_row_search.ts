@@ -256,6 +256,8 @@ export class OldRowSearch {
         return ({ categoryId }) => categoryId
       case 'guide':
         return ({ guideId }) => guideId
+      case 'ownGuide':
+        return ({ guideId }) => (guideId && this.#uses.countNames('guideId', guideId) === 1 ? guideId : null)
       case 'ownPicture':
         return (one) => {
           const file = this.pictureOf(one)
