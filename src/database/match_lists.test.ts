@@ -137,6 +137,12 @@ const onServers = (...channels: [key: string, name: string, server: string, guid
     return { key, name, number: 0, guideId, categoryId: 1, file: `${server}/live/playlist.m3u8` }
   }),
 ]
+/** Films, two of which are called "Dune". Each has a number, and stands in these categories. */
+const dunes = (...places: [key: string, number: number, categoryId: number][]): List => [
+  ...films,
+  ...places.map(([key, number, categoryId]) => ({ key, name: 'Dune', number, categoryId })),
+]
+
 const cases: Case[] = [
   { when: 'nothing has changed', now: channels },
   { when: 'half of the list stands behind it once more', now: [...channels, ...copiesOf(channels.slice(0, 150))] },
@@ -383,6 +389,12 @@ const cases: Case[] = [
       ['new', 'Спорт', 'e', 'sport.tv'],
       ['sd', 'Sport', 'c', 'sport.tv'],
     ),
+  },
+  {
+    when: 'a film has left one of its categories, and a younger one of the same name has come there',
+    old: dunes(['old', 7, 1], ['old in new', 7, 2]),
+    now: dunes(['old', 7, 1], ['young', 27, 2]),
+    rules: { outlivesName: false },
   },
   {
     when: 'the only channel is another one',

@@ -27,6 +27,8 @@ export interface Candidate extends OldTraits {
   readonly at: number
   /** Whether its counterpart is found. */
   isKnown: boolean
+  /** The number of its counterpart, if the same title in another category has shown it. */
+  counterpart?: string | null
 }
 type Pair = readonly [old: Candidate, entry: Candidate]
 type KeyOf = (one: Candidate) => string | number | null | undefined
@@ -185,12 +187,13 @@ export class OldRowSearch {
         const pairs = this.#pairsIn(group, oldKey, entryKey, count)
         for (const pair of pairs) {
           const [old, entry] = pair
-          if (old.hadNamesakes && !isTelling) continue
+          if ((old.hadNamesakes && !isTelling) || isOtherCopy(pair)) continue
           if (isSure(old, entry, this)) {
             this.#settle(pair)
             found.push(pair)
           } else doubtful.add(old)
         }
+        if (areNames && isTelling) noteCopies(group, pairs)
       }
     }
     this.#foundCount = found.length
@@ -320,6 +323,25 @@ function prune(group: Group) {
   if (group.olds.some(isFound)) group.olds = group.olds.filter(isOpen)
   if (group.entries.some(isFound)) group.entries = group.entries.filter(isOpen)
 }
+
+/**
+ * Notes for the copies of titles in other categories that their titles are found. So "Dune" of 1984, which has left a
+ * category, isn't taken for the "Dune" of 2021 that has come there.
+ */
+function noteCopies(group: Group, pairs: readonly Pair[]) {
+  prune(group)
+  if (pairs.length === 0 || group.olds.length + group.entries.length === 0) return
+  const present = new Map(pairs.map(([old, entry]) => [old.stream, entry.stream]))
+  const former = new Map(pairs.map(([old, entry]) => [entry.stream, old.stream]))
+  for (const old of group.olds) if (old.stream) old.counterpart ??= present.get(old.stream)
+  for (const entry of group.entries) if (entry.stream) entry.counterpart ??= former.get(entry.stream)
+}
+
+/** Tells whether a copy of the old row or of the entry belongs to another number. */
+const isOtherCopy = ([old, entry]: Pair) =>
+  Boolean(
+    (old.counterpart && old.counterpart !== entry.stream) || (entry.counterpart && entry.counterpart !== old.stream),
+  )
 
 /**
  * Finds out by how much most numbers have moved, if at all, and returns the pairs that agree with it. This is needed if
