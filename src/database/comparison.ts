@@ -116,7 +116,8 @@ export class Comparison {
         this.#noteChanges(row, this.#rowAt(place))
       }
       // If old and new traits are the same, only one object of them stays in memory.
-      olds.push(place < 0 ? old : this.#traits[place]!)
+      const now = this.#traits[place]
+      olds.push(now && now.version === old.version ? now : old)
       orders.push((row['sortOrder'] as number | undefined) ?? 0)
     })
     this.#firstOrder = orders.reduce((first, order) => Math.min(first, order), 1)

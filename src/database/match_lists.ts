@@ -160,8 +160,8 @@ export async function matchLists(
 ): Promise<Matches> {
   if (!rules.isRenumbered) pairUnchanged(olds, entries, oldOf)
   const openCount = openOlds(olds, oldOf).length
-  const unmoved = openCount > 0 ? reopenDoubtful(olds, entries, oldOf) : []
-  if (openCount === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
+  const unmoved = reopenDoubtful(olds, entries, oldOf)
+  if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
   const search = new OldRowSearch(olds, entries, oldOf, rules, unmoved, olds.length - openCount)
   for (const step of steps) {
     if (search.leftCount === 0) break

@@ -1,8 +1,5 @@
 import type { Traits } from './match_lists.ts'
 
-/** How many entries that seem to be the same as an old row are examined for one that also has its `version`. */
-const mostExamined = 20
-
 /** Finds the entries in which nothing has changed. Each entry is given to one old row only. */
 export class UnchangedEntries {
   readonly #entries: readonly Traits[]
@@ -32,28 +29,19 @@ export class UnchangedEntries {
     }
   }
 
-  /**
-   * Returns the index of the entry that is the same as the old row, or -1. If several seem to be, only their `version`
-   * can tell: they may be one channel from two servers.
-   */
+  /** Returns the index of an entry that is the same as the old row, or -1. */
   take(old: Traits): number {
     const key = this.#keyOf(old)
-    let [found, beforeFound, count] = [-1, -1, 0]
     let before = -1
-    for (let place = this.#first.get(key) ?? -1; place >= 0 && count < mostExamined; place = this.#next[place]!) {
-      const entry = this.#entries[place]!
-      if (this.#isSame(old, entry)) {
-        const isSurely = old.version === entry.version
-        if (isSurely || count === 0) [found, beforeFound] = [place, before]
-        count = isSurely ? 1 : count + 1
-        if (isSurely) break
-      }
+    let place = this.#first.get(key) ?? -1
+    while (place >= 0 && !this.#isSame(old, this.#entries[place]!)) {
       before = place
+      place = this.#next[place]!
     }
-    if (count !== 1) return -1
-    if (beforeFound < 0) this.#first.set(key, this.#next[found]!)
-    else this.#next[beforeFound] = this.#next[found]!
-    return found
+    if (place < 0) return -1
+    if (before < 0) this.#first.set(key, this.#next[place]!)
+    else this.#next[before] = this.#next[place]!
+    return place
   }
 
   /** Returns the number alone if no other entry has it. Making a text takes three times as long as that. */
@@ -83,14 +71,25 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
 }
 
 /**
- * Undoes pairs if an unpaired old row or entry has the same name: of several with one name, each may have taken the
- * number of another. Returns the indexes of the entries that surely have their old numbers.
+ * Undoes pairs that may be wrong because of others with the same name. Returns the indexes of the entries that surely
+ * have their old numbers.
  */
 export function reopenDoubtful(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array): number[] {
   const paired = indexesOf(oldOf, (old) => old >= 0)
   if (paired.length === 0) return []
-  const names = new Set(openOlds(olds, oldOf).map((old) => olds[old]!.name))
-  for (const place of openEntries(oldOf)) names.add(entries[place]!.name)
+  const [openOnes, openPlaces] = [openOlds(olds, oldOf), openEntries(oldOf)]
+  const openNames = new Set(openOnes.map((old) => olds[old]!.name))
+  for (const place of openPlaces) openNames.add(entries[place]!.name)
+  // Of several with one name, each may have taken the number of another.
+  const names = new Set(openOnes.length > 0 && openPlaces.length > 0 ? openNames : [])
+  // A channel from two servers, whose addresses end alike, may have taken the other one's place.
+  for (const place of paired) {
+    const { name, version } = entries[place]!
+    if (olds[oldOf[place]!]!.version === version) continue
+    if (openNames.has(name)) names.add(name)
+    else openNames.add(name)
+  }
+
   const doubtful = paired.filter((place) => names.has(entries[place]!.name))
   if (doubtful.length === 0) return paired
   const doubtfulNames = new Set(doubtful.map((place) => entries[place]!.name))
