@@ -2,7 +2,7 @@ import { yieldToEventLoop } from './bulk_work.ts'
 import type { Named } from './entry_names.ts'
 import { OldRowSearch, type Candidate } from './old_row_search.ts'
 import type { TraitUses } from './trait_uses.ts'
-import { openEntries, openOlds, pairUnchanged, reopenDoubtful } from './unchanged_entries.ts'
+import { openEntries, openOlds, pairUnchanged } from './unchanged_entries.ts'
 
 /** What identifies an entry of a provider's list. Each trait may change, but hardly all of them at once. */
 export interface Traits extends Named {
@@ -60,6 +60,8 @@ export interface Step {
   count?: 'one' | 'asMany' | 'any'
   /** Whether the step is done at all. */
   when?: (search: OldRowSearch) => boolean
+  /** Which old rows and entries take part. */
+  among?: (one: Candidate, search: OldRowSearch) => boolean
   /** What else must be true for a pair. */
   if?: (old: Candidate, entry: Candidate, search: OldRowSearch) => boolean
 }
@@ -109,10 +111,10 @@ const steps: readonly Step[] = [
   },
 
   // Names have changed, and numbers are new or tell nothing.
-  { same: ['ownPicture', 'category?'], if: (old, entry, search) => !search.haveNumbers(old, entry) },
-  { only: 'channels', same: ['words', 'category?'], if: (old, entry, search) => !search.haveNumbers(old, entry) },
+  { same: ['ownPicture', 'category?'], among: (one, search) => search.areNumbersNew || !one.stream },
+  { only: 'channels', same: ['words', 'category?'], among: (one, search) => search.areNumbersNew || !one.stream },
   // The address has no number, but is the same as a whole.
-  { only: 'channels', same: ['version', 'category'], if: ({ stream }) => !stream },
+  { only: 'channels', same: ['version', 'category'], among: ({ stream }) => !stream },
   // The channel has a new name and comes from another server.
   { only: 'channels', same: ['ownGuide', 'category'] },
   // Only the event is another one: "PPV 4: A – B" is "PPV 4: C – D".
@@ -158,11 +160,11 @@ export async function matchLists(
   rules: ListRules = {},
   oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
 ): Promise<Matches> {
-  if (!rules.isRenumbered) pairUnchanged(olds, entries, oldOf)
-  const openCount = openOlds(olds, oldOf).length
-  const unmoved = reopenDoubtful(olds, entries, oldOf)
+  const { unchangedCount, unmoved } = rules.isRenumbered
+    ? { unchangedCount: 0, unmoved: [] }
+    : pairUnchanged(olds, entries, oldOf)
   if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
-  const search = new OldRowSearch(olds, entries, oldOf, rules, unmoved, olds.length - openCount)
+  const search = new OldRowSearch(olds, entries, oldOf, rules, unmoved, unchangedCount)
   for (const step of steps) {
     if (search.leftCount === 0) break
     if (search.leftCount > pauseCount) await yieldToEventLoop()

@@ -1,6 +1,12 @@
 import { streamNumber } from './channel_streams.ts'
 import type { Traits } from './match_lists.ts'
 
+/**
+ * How many names may share a number or picture, as those of a film in several languages and qualities do. If more names
+ * share it, it tells nothing: the picture stands for missing posters, or the number is the end of every address.
+ */
+export const mostSharing = 10
+
 type Shared = 'stream' | 'guideId' | 'picture'
 
 /** Tells how many names in a list share a number, a guide id or a picture. What many share tells nothing about one. */
@@ -16,6 +22,7 @@ export class TraitUses {
     this.#some = some
   }
 
+  /** Counts the names that have this value, up to one more than `mostSharing`. */
   countNames(trait: Shared, value: string): number {
     const names = this.#namesOf(trait).get(value)
     return typeof names === 'string' ? 1 : (names?.size ?? 0)
@@ -37,7 +44,7 @@ export class TraitUses {
       if (before === undefined || before === one.name) continue
       if (before === null) names.set(value!, one.name)
       else if (typeof before === 'string') names.set(value!, new Set([before, one.name]))
-      else before.add(one.name)
+      else if (before.size <= mostSharing) before.add(one.name)
     }
     return names
   }

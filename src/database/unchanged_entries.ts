@@ -1,5 +1,8 @@
 import type { Traits } from './match_lists.ts'
 
+/** How many entries that are the same as an old row are examined for the one with its `version`. */
+const mostExamined = 20
+
 /** Finds the entries in which nothing has changed. Each entry is given to one old row only. */
 export class UnchangedEntries {
   readonly #entries: readonly Traits[]
@@ -29,19 +32,25 @@ export class UnchangedEntries {
     }
   }
 
-  /** Returns the index of an entry that is the same as the old row, or -1. */
+  /** Returns the index of an entry that is the same as the old row, or -1. One with the same `version` comes first. */
   take(old: Traits): number {
     const key = this.#keyOf(old)
-    let before = -1
-    let place = this.#first.get(key) ?? -1
-    while (place >= 0 && !this.#isSame(old, this.#entries[place]!)) {
+    let [found, beforeFound, before] = [-1, -1, -1]
+    let count = 0
+    for (let place = this.#first.get(key) ?? -1; place >= 0 && count < mostExamined; place = this.#next[place]!) {
+      const entry = this.#entries[place]!
+      if (this.#isSame(old, entry)) {
+        const isSurest = old.version === entry.version
+        if (isSurest || count === 0) [found, beforeFound] = [place, before]
+        if (isSurest) break
+        count++
+      }
       before = place
-      place = this.#next[place]!
     }
-    if (place < 0) return -1
-    if (before < 0) this.#first.set(key, this.#next[place]!)
-    else this.#next[before] = this.#next[place]!
-    return place
+    if (found < 0) return -1
+    if (beforeFound < 0) this.#first.set(key, this.#next[found]!)
+    else this.#next[beforeFound] = this.#next[found]!
+    return found
   }
 
   /** Returns the number alone if no other entry has it. Making a text takes three times as long as that. */
@@ -56,55 +65,65 @@ export class UnchangedEntries {
   }
 }
 
-/** Pairs old rows and entries in which nothing has changed, or nothing but the category. */
-export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array) {
-  for (const isInAnyCategory of [false, true]) {
-    const places = openEntries(oldOf)
-    const open = openOlds(olds, oldOf)
-    if (places.length === 0 || open.length === 0) return
-    const unchanged = new UnchangedEntries(entries, places, isInAnyCategory)
-    for (const old of open) {
-      const place = unchanged.take(olds[old]!)
-      if (place >= 0) oldOf[place] = old
-    }
-  }
-}
-
 /**
- * Undoes pairs that may be wrong because of others with the same name. Returns the indexes of the entries that surely
- * have their old numbers.
+ * Pairs old rows and entries in which nothing has changed, or nothing but the category. Leaves out those that others of
+ * the same name make doubtful. Returns how many were paired before that, and the indexes of the entries that surely have
+ * their old numbers.
  */
-export function reopenDoubtful(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array): number[] {
+export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array) {
+  pairSame(olds, entries, oldOf, false)
+  const fromElsewhere = pairSame(olds, entries, oldOf, true)
   const paired = indexesOf(oldOf, (old) => old >= 0)
-  if (paired.length === 0) return []
-  const [openOnes, openPlaces] = [openOlds(olds, oldOf), openEntries(oldOf)]
-  const openNames = new Set(openOnes.map((old) => olds[old]!.name))
-  for (const place of openPlaces) openNames.add(entries[place]!.name)
-  // Of several with one name, each may have taken the number of another.
-  const names = new Set(openOnes.length > 0 && openPlaces.length > 0 ? openNames : [])
-  // A channel from two servers, whose addresses end alike, may have taken the other one's place.
+  const openOnes = openOlds(olds, oldOf).map((old) => olds[old]!)
+  const openPlaces = openEntries(oldOf).map((place) => entries[place]!)
+  const unchangedCount = paired.length
+  const leftNames = new Set([...openOnes, ...openPlaces, ...fromElsewhere].map(({ name }) => name))
+  if (unchangedCount === 0 || leftNames.size === 0) return { unchangedCount, unmoved: paired }
+
+  const areBothOpen = openOnes.length > 0 && openPlaces.length > 0
+  const doubtful = new Set<string>()
   for (const place of paired) {
     const { name, version } = entries[place]!
-    if (olds[oldOf[place]!]!.version === version) continue
-    if (openNames.has(name)) names.add(name)
-    else openNames.add(name)
+    // Of several with one name, each may have taken the number of another. If their addresses end alike, a channel may
+    // have taken the place of the same channel from another server.
+    const isDoubtful = areBothOpen || olds[oldOf[place]!]!.version !== version
+    if (isDoubtful && leftNames.has(name)) doubtful.add(name)
   }
-
-  const doubtful = paired.filter((place) => names.has(entries[place]!.name))
-  if (doubtful.length === 0) return paired
-  const doubtfulNames = new Set(doubtful.map((place) => entries[place]!.name))
-  const [before, now] = [countNames(olds, doubtfulNames), countNames(entries, doubtfulNames)]
-  for (const place of doubtful) oldOf[place] = -1
-  return paired.filter((place) => {
+  if (doubtful.size === 0) return { unchangedCount, unmoved: paired }
+  const reopened = paired.filter((place) => doubtful.has(entries[place]!.name))
+  for (const place of reopened) oldOf[place] = -1
+  const counts = [openOnes, openPlaces].map((open) =>
+    countNames([...open, ...reopened.map((place) => entries[place]!)]),
+  )
+  const unmoved = paired.filter((place) => {
     const { name } = entries[place]!
     // If one of the lists has the name only once, the same number is no coincidence.
-    return !doubtfulNames.has(name) || before.get(name) === 1 || now.get(name) === 1
+    return !doubtful.has(name) || counts.some((count) => count.get(name) === 1)
+  })
+  return { unchangedCount, unmoved }
+}
+
+/** Pairs old rows and entries that are the same, and returns these entries. */
+function pairSame(
+  olds: readonly Traits[],
+  entries: readonly Traits[],
+  oldOf: Int32Array,
+  isInAnyCategory: boolean,
+): Traits[] {
+  const [open, places] = [openOlds(olds, oldOf), openEntries(oldOf)]
+  if (open.length === 0 || places.length === 0) return []
+  const unchanged = new UnchangedEntries(entries, places, isInAnyCategory)
+  return open.flatMap((old) => {
+    const place = unchanged.take(olds[old]!)
+    if (place < 0) return []
+    oldOf[place] = old
+    return [entries[place]!]
   })
 }
 
-function countNames(list: readonly Traits[], names: ReadonlySet<string>): ReadonlyMap<string, number> {
+function countNames(list: readonly Traits[]): ReadonlyMap<string, number> {
   const counts = new Map<string, number>()
-  for (const { name } of list) if (names.has(name)) counts.set(name, (counts.get(name) ?? 0) + 1)
+  for (const { name } of list) counts.set(name, (counts.get(name) ?? 0) + 1)
   return counts
 }
 
