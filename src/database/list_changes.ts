@@ -100,6 +100,7 @@ export class StreamNumbers {
   #places: readonly number[] | null = null
   /** How far all known numbers have moved. NaN if they don't agree. */
   #common = 0
+  #movedCount = 0
 
   /**
    * `unmoved` are the indexes of entries that surely have their old numbers. With `stayUnlessKnown`, all numbers count
@@ -117,8 +118,7 @@ export class StreamNumbers {
   }
 
   get haveMoved(): boolean {
-    const places = this.#look()
-    return places.filter((place) => this.#moves[place] !== 0).length > places.length * renumberedShare
+    return this.#look().length * renumberedShare < this.#movedCount
   }
 
   learn(pairs: readonly Pair[]) {
@@ -154,6 +154,7 @@ export class StreamNumbers {
     for (let place = 0; place < this.#isKnown.length; place++) if (this.#isKnown[place]) places.push(place)
     const [first = 0] = places
     this.#common = places.every((place) => this.#moves[place] === this.#moves[first]) ? this.#moves[first]! : NaN
+    this.#movedCount = places.filter((place) => this.#moves[place] !== 0).length
     this.#places = places
     return places
   }
