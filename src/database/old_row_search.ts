@@ -26,6 +26,7 @@ export interface Candidate extends OldTraits {
   counterpart?: string | null
 }
 type Pair = readonly [old: Candidate, entry: Candidate]
+type NameForm = 'name' | 'bareName'
 type KeyOf = (one: Candidate) => string | number | null | undefined
 
 /** Old rows and entries that are compared with each other. */
@@ -44,17 +45,18 @@ export class OldRowSearch {
   readonly #neighbours: Neighbours
   readonly #naming: Naming
   readonly #oldCount: number
-  /** How many old rows have kept their names and numbers. */
-  #steadyCount: number
-  readonly #unchangedCount: number
-  /** The groups of old rows and entries with the same name, and those with the same bare name. */
-  readonly #namesakes = new Map<Sign, Group[]>()
-  #oldNames: ReadonlyMap<string, unknown> = new Map()
+  /** The old rows and entries that were left at first, by their names. */
+  readonly #byName: ReadonlyMap<unknown, Group>
+  /** The groups of one name, or of one bare name, in which something is left. */
+  readonly #namesakes = new Map<NameForm, readonly Group[]>()
   /** How many pairs the last step has found, and for how many old rows it had doubts. */
   #foundCount = 0
   #doubtfulCount = 0
   /** The categories in which all old numbers are left, and at most as many new ones. */
   #steadyCategories: ReadonlySet<unknown> | null = null
+
+  /** Whether most of the list has its old names and numbers, so that a number alone tells much. */
+  readonly areNumbersSteady: boolean
 
   /** `unmoved` are the indexes of entries that surely have their old numbers. */
   constructor(
@@ -78,7 +80,13 @@ export class OldRowSearch {
     this.#neighbours = new Neighbours(rules.orders ?? [], oldOf)
     this.#naming = new Naming(entries, this.#rest.olds, this.#rest.entries)
     this.#oldCount = olds.length
-    this.#steadyCount = this.#unchangedCount = unchangedCount
+    this.#byName = this.#groupBy('name')
+    this.#namesakes.set('name', [...this.#byName.values()])
+    let steadyCount = unchangedCount
+    for (const { olds, entries } of this.#byName.values()) {
+      if (olds.length === 1 && entries.length === 1 && olds[0]!.stream === entries[0]!.stream) steadyCount++
+    }
+    this.areNumbersSteady = steadyCount >= olds.length * steadyShare
   }
 
   #candidate(at: number, traits: OldTraits): Candidate {
@@ -99,12 +107,6 @@ export class OldRowSearch {
     return Math.min(this.#rest.olds.length, this.#rest.entries.length)
   }
 
-  /** Whether most of the list has its old numbers, so that a number alone tells much. */
-  get areNumbersSteady(): boolean {
-    this.#groupsOf('name')
-    return this.#steadyCount >= this.#oldCount * steadyShare
-  }
-
   /** Whether numbers are new or unknown, so that other signs have to tell what belongs together. */
   get areNumbersNew(): boolean {
     return this.#numbers.haveMoved || this.#numbers.areUnknown
@@ -117,7 +119,7 @@ export class OldRowSearch {
   /** Whether the number of an old row is still that of the same title. */
   keepsNumber({ categoryId }: Candidate): boolean {
     if (this.#rules.isRenumbered) return false
-    if (this.#unchangedCount >= this.#oldCount * steadyShare) return true
+    if (this.areNumbersSteady) return true
     this.#steadyCategories ??= new Set(this.#findSteadyCategories())
     return this.#steadyCategories.has(categoryId)
   }
@@ -132,10 +134,9 @@ export class OldRowSearch {
     }
   }
 
-  /** Whether no old row had this name that isn't found yet. */
+  /** Whether no old row had the entry's name. */
   hasNewName(entry: Candidate): boolean {
-    this.#groupsOf('name')
-    return !this.#oldNames.has(this.#naming.ofEntry(entry))
+    return !this.#byName.has(this.#naming.ofEntry(entry))
   }
 
   /** Whether an old row and an entry of quite another name may still be the same. */
@@ -273,37 +274,27 @@ export class OldRowSearch {
     }
   }
 
-  #groupsOf(form: 'name' | 'bareName'): readonly Group[] {
-    let groups = this.#namesakes.get(form)
-    if (!groups) {
-      prune(this.#rest)
-      const byName = new Map<string, { olds: Candidate[]; entries: Candidate[] }>()
-      const [nameOfOld, nameOfEntry] = [this.#reader(form, true), this.#reader(form, false)] as ((
-        one: Candidate,
-      ) => string)[]
-      for (const old of this.#rest.olds) {
-        const name = nameOfOld!(old)
-        const group = byName.get(name)
-        if (group) group.olds.push(old)
-        else byName.set(name, { olds: [old], entries: [] })
-      }
-      for (const entry of this.#rest.entries) byName.get(nameOfEntry!(entry))?.entries.push(entry)
-      if (form === 'name') {
-        this.#oldNames = byName
-      }
-      byName.delete('')
-      groups = [...byName.values()]
-      if (form === 'name') {
-        for (const { olds, entries } of groups) {
-          if (olds.length === 1 && entries.length === 1 && olds[0]!.stream === entries[0]!.stream) this.#steadyCount++
-        }
-      }
-    }
-    groups = groups.filter((group) => {
+  #groupsOf(form: NameForm): readonly Group[] {
+    const groups = this.#namesakes.get(form) ?? [...this.#groupBy(form).values()]
+    const left = groups.filter((group) => {
       prune(group)
       return group.olds.length > 0 && group.entries.length > 0
     })
-    this.#namesakes.set(form, groups)
+    this.#namesakes.set(form, left)
+    return left
+  }
+
+  #groupBy(form: NameForm): ReadonlyMap<unknown, Group> {
+    const [nameOfOld, nameOfEntry] = [this.#reader(form, true), this.#reader(form, false)]
+    const groups = new Map<unknown, { olds: Candidate[]; entries: Candidate[] }>()
+    for (const old of this.#rest.olds) {
+      const name = nameOfOld(old)
+      const group = groups.get(name)
+      if (group) group.olds.push(old)
+      else groups.set(name, { olds: [old], entries: [] })
+    }
+    for (const entry of this.#rest.entries) groups.get(nameOfEntry(entry))?.entries.push(entry)
+    groups.delete('')
     return groups
   }
 
