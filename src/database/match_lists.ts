@@ -73,9 +73,7 @@ export interface Step {
 const steps: readonly Step[] = [
   // The name of an episode is only its place, and a provider may number all seasons anew.
   { only: 'episodes', same: ['number', 'category'], if: (old, _, search) => search.keepsNumber(old) },
-  // If most numbers have stayed, they come before the name alone, which may have gone to another entry.
-  { same: ['name', 'formerNumber', 'category?'], when: (search) => search.areNumbersSteady },
-  // The channel has only a new name. With the number of a film, that would be another film.
+  // The channel has only a new name, and its old one may stand at another entry now. Films are others under new names.
   {
     only: 'channels',
     same: ['number', 'category', 'guide'],
@@ -90,15 +88,12 @@ const steps: readonly Step[] = [
   { same: ['name', 'version'] },
   { same: ['name', 'guide', 'category?'] },
   { same: ['name', 'neighbours'], count: 'asMany' },
-  { same: ['name', 'category'] },
-  { same: ['name'] },
   // One title in several categories: it doesn't matter which of its old rows goes with which entry.
   { same: ['name', 'formerNumber'], count: 'any' },
 
   // "FR: News" isn't "UK: News", so a bare name alone is too little.
   { same: ['bareName', 'neighbours', 'guide'], count: 'asMany' },
   { same: ['bareName', 'category', 'guide'] },
-  { same: ['bareName', 'guide'] },
 
   // "Cat and Mouse" is "Cat & Mouse" if it has the old number.
   { same: ['formerNumber', 'category?'], if: (old, entry, search) => search.areAlike(old, entry) },
