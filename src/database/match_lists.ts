@@ -51,7 +51,10 @@ export type Sign =
 /** One way to find old rows. */
 export interface Step {
   only?: 'channels' | 'episodes'
-  /** What an old row and an entry must have in common. */
+  /**
+   * What an old row and an entry must have in common. Names stand first. What comes next must be known, the rest may be
+   * missing on both sides.
+   */
   same: readonly Sign[]
   /**
    * How many old rows and entries may have the same in common: one of each, which is the default, equally many, or any
@@ -73,7 +76,7 @@ export interface Step {
 const steps: readonly Step[] = [
   // The name of an episode is only its place, and a provider may number all seasons anew.
   { only: 'episodes', same: ['number', 'category'], if: (old, _, search) => search.keepsNumber(old) },
-  // The channel has only a new name, and its old one may stand at another entry now. Films are others under new names.
+  // The channel has only a new name. A film with a new name would be another film.
   {
     only: 'channels',
     same: ['number', 'category', 'guide'],
@@ -84,11 +87,11 @@ const steps: readonly Step[] = [
   { same: ['name'] },
   { same: ['name', 'formerNumber', 'category?'] },
 
-  // Several entries have the same name and new numbers, so something else must tell them apart.
+  // Several entries have the same name, and numbers don't tell them apart.
   { same: ['name', 'version'] },
   { same: ['name', 'guide', 'category?'] },
   { same: ['name', 'neighbours'], count: 'asMany' },
-  // One title in several categories: it doesn't matter which of its old rows goes with which entry.
+  // The same title stands in several categories, and any of its old rows will do.
   { same: ['name', 'formerNumber'], count: 'any' },
 
   // "FR: News" isn't "UK: News", so a bare name alone is too little.
@@ -155,11 +158,9 @@ export async function matchLists(
   rules: ListRules = {},
   oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
 ): Promise<Matches> {
-  const { unchangedCount, unmoved } = rules.isRenumbered
-    ? { unchangedCount: 0, unmoved: [] }
-    : pairUnchanged(olds, entries, oldOf)
+  const unchanged = rules.isRenumbered ? { count: 0, unmoved: [] } : pairUnchanged(olds, entries, oldOf)
   if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
-  const search = new OldRowSearch(olds, entries, oldOf, rules, unmoved, unchangedCount)
+  const search = new OldRowSearch(olds, entries, oldOf, rules, unchanged)
   for (const step of steps) {
     if (search.leftCount === 0) break
     if (search.leftCount > pauseCount) await yieldToEventLoop()

@@ -3,6 +3,12 @@ import type { Traits } from './match_lists.ts'
 /** How many entries that are the same as an old row are examined for the one with its `version`. */
 const mostExamined = 20
 
+export interface Unchanged {
+  count: number
+  /** The indexes of the entries that surely have their old numbers. */
+  unmoved: readonly number[]
+}
+
 /** Finds the entries in which nothing has changed. Each entry is given to one old row only. */
 export class UnchangedEntries {
   readonly #entries: readonly Traits[]
@@ -66,19 +72,18 @@ export class UnchangedEntries {
 }
 
 /**
- * Pairs old rows and entries in which nothing has changed, or nothing but the category. Leaves out those that others of
- * the same name make doubtful. Returns how many were paired before that, and the indexes of the entries that surely have
- * their old numbers.
+ * Pairs old rows and entries in which nothing has changed, or nothing but the category. Pairs that others of the same
+ * name make doubtful are undone, but count as unchanged.
  */
-export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array) {
+export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array): Unchanged {
   pairSame(olds, entries, oldOf, false)
   const fromElsewhere = pairSame(olds, entries, oldOf, true)
   const paired = indexesOf(oldOf, (old) => old >= 0)
   const openOnes = openOlds(olds, oldOf).map((old) => olds[old]!)
   const openPlaces = openEntries(oldOf).map((place) => entries[place]!)
-  const unchangedCount = paired.length
+  const count = paired.length
   const leftNames = new Set([...openOnes, ...openPlaces, ...fromElsewhere].map(({ name }) => name))
-  if (unchangedCount === 0 || leftNames.size === 0) return { unchangedCount, unmoved: paired }
+  if (count === 0 || leftNames.size === 0) return { count, unmoved: paired }
 
   const areBothOpen = openOnes.length > 0 && openPlaces.length > 0
   const doubtful = new Set<string>()
@@ -89,7 +94,7 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
     const isDoubtful = areBothOpen || olds[oldOf[place]!]!.version !== version
     if (isDoubtful && leftNames.has(name)) doubtful.add(name)
   }
-  if (doubtful.size === 0) return { unchangedCount, unmoved: paired }
+  if (doubtful.size === 0) return { count, unmoved: paired }
   const reopened = paired.filter((place) => doubtful.has(entries[place]!.name))
   for (const place of reopened) oldOf[place] = -1
   const counts = [openOnes, openPlaces].map((open) =>
@@ -98,9 +103,9 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
   const unmoved = paired.filter((place) => {
     const { name } = entries[place]!
     // If one of the lists has the name only once, the same number is no coincidence.
-    return !doubtful.has(name) || counts.some((count) => count.get(name) === 1)
+    return !doubtful.has(name) || counts.some((names) => names.get(name) === 1)
   })
-  return { unchangedCount, unmoved }
+  return { count, unmoved }
 }
 
 /** Pairs old rows and entries that are the same, and returns these entries. */
