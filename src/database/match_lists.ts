@@ -61,7 +61,7 @@ export interface Step {
    * number. Several are paired in the order in which they stand.
    */
   count?: 'one' | 'asMany' | 'any'
-  /** Whether the step is done at all. */
+  /** When the step is done at all. */
   when?: (search: OldRowSearch) => boolean
   /** Which old rows and entries take part. */
   among?: (one: Candidate, search: OldRowSearch) => boolean
@@ -70,8 +70,9 @@ export interface Step {
 }
 
 /**
- * How old rows are found for entries that have changed, the surest ways first. A pair that is found stays, and later
- * steps see only what is left. In doubt, an entry counts as new: a mark on the wrong film is worse than a lost one.
+ * How old rows are found for entries that have changed, the surest ways first. `pairUnchanged` finds the others before.
+ * A pair that is found stays, and later steps see only what is left. In doubt, an entry counts as new: a mark on the
+ * wrong film is worse than a lost one.
  */
 const steps: readonly Step[] = [
   // The name of an episode is only its place, and a provider may number all seasons anew.

@@ -1,7 +1,7 @@
 import type { Traits } from './match_lists.ts'
 
 /** How many entries that are the same as an old row are examined for the one with its `version`. */
-const mostExamined = 20
+const mostExamined = 100
 
 export interface Unchanged {
   count: number
