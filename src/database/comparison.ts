@@ -245,7 +245,9 @@ export class Comparison {
     this.#returnPlaces()
     const ofUser = 'FROM channels WHERE playlist_id = ? AND is_moved = 1'
     const moved = new Set(listNumbers(this.#db, ['id'], ofUser, [this.replacement.scope.playlistId])[0])
-    const unmoved = this.#orders.map((order, place) => (moved.has(this.#rowIds[place]!) ? undefined : order))
+    const isMoved = (place: number) =>
+      moved.has(this.#rowIds[place]!) || this.#additions.get(place)?.['isMoved'] === true
+    const unmoved = this.#orders.map((order, place) => (isMoved(place) ? undefined : order))
     const orderOfGuide = new Map<unknown, number>()
     for (const [place, { guideId }] of this.#traits.entries()) {
       if (guideId && unmoved[place] !== undefined) orderOfGuide.set(guideId, unmoved[place])
