@@ -36,7 +36,7 @@ export class Comparison {
   readonly #kept: ReadonlySet<string>
   /** The columns that a new list decides. */
   readonly #told: readonly string[]
-  /** The columns that are read of every row. Marks aren't among them, since a new list doesn't change them. */
+  /** The columns that are read of every row. Of the marks only `isMoved`, since a new list doesn't change them. */
   readonly #compared: Table['columns']
   /** Whether the table has folded names for search. To save time, they are made only for names that are new. */
   readonly #foldsNames: boolean
@@ -49,6 +49,8 @@ export class Comparison {
   /** The `sortOrder` of each entry's row, if it has one. */
   readonly #orders: (number | undefined)[] = []
   #firstOrder = 0
+  /** The ids of the channels that the user has moved. */
+  readonly #movedIds = new Set<unknown>()
   /** Values for new rows that don't come from the list, such as returning marks, by the entries' places. */
   readonly #additions = new Map<number, Row>()
 
@@ -61,7 +63,7 @@ export class Comparison {
     this.#kept = new Set(['id', ...marks, ...(keepsOrder ? ['sortOrder'] : [])])
     this.#told = Object.keys(table.columns).filter((key) => !this.#kept.has(key))
     this.#foldsNames = 'nameFolded' in table.columns
-    this.#compared = omit(table, 'nameFolded', ...marks)
+    this.#compared = omit(table, 'nameFolded', ...marks.filter((key) => key !== 'isMoved'))
   }
 
   readonly newRow = (place: number): Row => {
@@ -119,6 +121,7 @@ export class Comparison {
       const now = this.#traits[place]
       olds.push(now && now.version === old.version ? now : old)
       orders.push((row['sortOrder'] as number | undefined) ?? 0)
+      if (row['isMoved']) this.#movedIds.add(row['id'])
     })
     this.#firstOrder = orders.reduce((first, order) => Math.min(first, order), 1)
     const seen = oldOf.slice()
@@ -243,10 +246,8 @@ export class Comparison {
    */
   #placeAmongUsers() {
     this.#returnPlaces()
-    const ofUser = 'FROM channels WHERE playlist_id = ? AND is_moved = 1'
-    const moved = new Set(listNumbers(this.#db, ['id'], ofUser, [this.replacement.scope.playlistId])[0])
     const isMoved = (place: number) =>
-      moved.has(this.#rowIds[place]!) || this.#additions.get(place)?.['isMoved'] === true
+      this.#movedIds.has(this.#rowIds[place]) || this.#additions.get(place)?.['isMoved'] === true
     const unmoved = this.#orders.map((order, place) => (isMoved(place) ? undefined : order))
     const orderOfGuide = new Map<unknown, number>()
     for (const [place, { guideId }] of this.#traits.entries()) {

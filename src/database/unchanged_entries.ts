@@ -41,13 +41,18 @@ export class UnchangedEntries {
   /** Returns the index of an entry that is the same as the old row, or -1. One with the same `version` comes first. */
   take(old: Traits): number {
     const key = this.#keyOf(old)
-    let [found, beforeFound, before] = [-1, -1, -1]
+    let found = -1
+    let beforeFound = -1
+    let before = -1
     let count = 0
     for (let place = this.#first.get(key) ?? -1; place >= 0 && count < mostExamined; place = this.#next[place]!) {
       const entry = this.#entries[place]!
       if (this.#isSame(old, entry)) {
         const isSurest = old.version === entry.version
-        if (isSurest || count === 0) [found, beforeFound] = [place, before]
+        if (isSurest || count === 0) {
+          found = place
+          beforeFound = before
+        }
         if (isSurest) break
         count++
       }
