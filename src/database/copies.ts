@@ -140,12 +140,12 @@ export function noteCopiesIn(
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {
   if (used.length === 0 || !(isHearted(table) || table === 'episodes')) return
   const pairs = db.values(
-    `SELECT own.id, copy.id FROM ${table} own JOIN ${table} copy ON ${areCopies(table)}
-     WHERE own.id IN (SELECT value FROM json_each(?))
-     ORDER BY copy.id IN (SELECT value FROM json_each(?)) DESC, copy.id DESC`,
-    [used, gone],
+    `SELECT id, (SELECT copy.id FROM ${table} copy WHERE ${areCopies(table)}
+       ORDER BY copy.id IN (SELECT value FROM json_each(?)), copy.id LIMIT 1)
+     FROM ${table} own WHERE id IN (SELECT value FROM json_each(?))`,
+    [gone, used],
   ) as [number, number][]
-  const heirs = [...new Map(pairs)].filter(([id, heir]) => id !== heir)
+  const heirs = pairs.filter(([id, heir]) => id !== heir)
   if (heirs.length === 0) return
   const left = heirs.map(([id]) => id)
   if (isHearted(table)) {
