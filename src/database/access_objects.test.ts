@@ -490,7 +490,9 @@ test('what was left unfinished: the newest twelve films that may show, and as ma
   objects.movies.insertMovies(
     Array.from({ length: 14 }, (_, i) => ({ ...film, providerStreamId: `${i + 1}`, categoryId: i > 6 ? 1 : null })),
   )
-  objects.series.insertSeries([{ playlistId: 1, providerSeriesId: '1', name: 'Show' }])
+  insertRow(db, categories, { playlistId: 1, providerCategoryId: '2', name: 'New', kind: 'series', isHidden: true })
+  const show = { playlistId: 1, providerSeriesId: '1', name: 'Show' }
+  objects.series.insertSeries([{ ...show, categoryId: 2 }, show])
   const episode = { playlistId: 1, seriesId: 1, seasonNumber: 1, title: '', streamUrl: 'x' }
   objects.episodes.insertEpisodes([{ ...episode, providerEpisodeId: '1', episodeNumber: 2 }])
   const save = (kind: string, id: number, positionMs: number, at: number) =>
@@ -501,7 +503,11 @@ test('what was left unfinished: the newest twelve films that may show, and as ma
     [...objects.watchProgress.listMoviesInProgress(1, locked)].map(({ contentId }) => contentId)
   expect(films()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
   expect(films([1])).toEqual([7, 6, 5, 4, 3, 2, 1])
-  expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
+  const listEpisodes = (hidden: number[]) => [...objects.watchProgress.listEpisodesInProgress(1, hidden)]
+  expect(listEpisodes([])).toMatchObject([{ id: 1, title: 'Show', episodeNumber: 2 }])
+  // The category of the row with the episodes is hidden, so the series is shown by its other row.
+  expect(listEpisodes([2])).toMatchObject([{ id: 2, title: 'Show', episodeNumber: 2 }])
+  expect(objects.series.findShownCopy(1)).toMatchObject({ id: 2 })
 
   // Deleted films take up none of the list's twelve places.
   db.run('DELETE FROM movies WHERE id IN (11, 12)')

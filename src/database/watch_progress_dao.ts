@@ -37,10 +37,10 @@ export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
  * The end of a query for the twelve films or episodes that the user left last. Those that may not be shown don't count.
  * If there are several copies, `max` makes SQLite return the one that was played.
  */
-const lastLeft = (table: 'movies' | 'episodes') =>
+const lastLeft = (wasPlayed: string) =>
   `watch_progress.playlist_id = ? AND ${isInProgress} AND ${whereTitleVisible}
    GROUP BY watch_progress.content_id
-   ORDER BY last_watched_at DESC, max(${table}.id = watch_progress.content_id) LIMIT 12`
+   ORDER BY last_watched_at DESC, max(${wasPlayed}) LIMIT 12`
 
 export class WatchProgressDao {
   readonly #db: Connection
@@ -95,7 +95,7 @@ export class WatchProgressDao {
     return this.#db.select(
       movieInProgress,
       `FROM watch_progress JOIN movies ON movies.id IN (${copiesOf('movies', 'content_id')})
-       WHERE kind = 'movie' AND ${lastLeft('movies')}`,
+       WHERE kind = 'movie' AND ${lastLeft('movies.id = content_id')}`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -104,8 +104,9 @@ export class WatchProgressDao {
   listEpisodesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<EpisodeInProgress> {
     return this.#db.select(
       episodeInProgress,
-      `FROM watch_progress JOIN episodes ON episodes.id IN (${copiesOf('episodes', 'content_id')})
-       JOIN series ON series.id = series_id WHERE kind = 'episode' AND ${lastLeft('episodes')}`,
+      `FROM watch_progress JOIN episodes ON episodes.id = content_id
+       JOIN series ON series.id IN (${copiesOf('series', 'series_id')})
+       WHERE kind = 'episode' AND ${lastLeft('series.id = series_id')}`,
       [playlistId, excludedCategoryIds],
     )
   }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { amongAdults } from '../../../database/category_filters.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import type { ImportRuntime } from './import_contract.ts'
@@ -503,14 +504,47 @@ test('a series in two groups stands in both, also under a new name, by which sea
     await importM3u(runtime, playlist)
   }
   await refresh('Été')
-  const [first] = [...(await database.series.selectProviderIds(playlist.id))]
-  await database.series.setFavorite(first!.id, true)
+  const [first, other] = Object.keys(await rows('series', 'id', 'id')).map(Number)
+  await database.series.setFavorite(first!, true)
   await refresh("L'hiver")
   const counts = await database.series.countByCategory(playlist.id, false)
   expect(counts.map(([, count]) => count)).toEqual([1, 1])
   expect(await database.series.countSeries(playlist.id)).toBe(1)
-  expect(await database.series.listFavorites(playlist.id, [])).toMatchObject([{ id: first!.id, title: "L'hiver" }])
-  for (const { id } of await database.series.selectProviderIds(playlist.id))
-    expect([...(await database.episodes.listSeriesEpisodes(id))]).toHaveLength(3)
+  expect(await database.series.listFavorites(playlist.id, [])).toMatchObject([{ id: first!, title: "L'hiver" }])
+  for (const id of [first!, other!]) expect([...(await database.episodes.listSeriesEpisodes(id))]).toHaveLength(3)
   expect(await database.search.searchSeries(playlist.id, 'hiver', [])).toHaveLength(1)
+})
+
+test('a series with a group for each episode is whole in all of them, and stored once', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const count = 30
+  const groups = Array.from({ length: count }, (_, day) => (day === 20 ? 'XXX' : `Day ${day}`))
+  const refresh = async (listed: readonly string[]) => {
+    const entryOf = (group: string): [string, string, string] => {
+      const episode = groups.indexOf(group) + 1
+      return [`group-title="${group}"`, `Soap S01E${episode}`, `http://host/series/${episode}.mkv`]
+    }
+    answers.list = m3u(...listed.map(entryOf))
+    await importM3u(runtime, playlist)
+    const ids = Object.keys(await rows('series', 'id', 'id')).map(Number)
+    const found = await Promise.all(ids.map((id) => database.episodes.listSeriesEpisodes(id)))
+    return found.map((episodes) => [...episodes])
+  }
+  const found = await refresh(groups)
+  expect(found.map(({ length }) => length)).toEqual(Array(count).fill(count))
+  expect(Object.keys(await rows('episodes', 'id', 'id'))).toHaveLength(count)
+  // One of the groups is for adults, so the lock hides the series in all of them.
+  const { XXX } = (await rows('categories', 'name', 'id')) as { XXX: { id: number } }
+  expect(await database.search.searchSeries(playlist.id, 'soap', [XXX.id])).toHaveLength(1)
+  expect(await database.search.searchSeries(playlist.id, 'soap', [XXX.id, amongAdults])).toEqual([])
+
+  // The group whose row has the episodes goes, and the position stays.
+  const [{ series_id: owner }] = Object.values(await rows('episodes', 'id', 'series_id')) as [{ series_id: number }]
+  const { id: contentId } = found[0]![4]!
+  const position = { positionMs: 50, durationMs: 99 }
+  await database.watchProgress.saveProgress({ playlistId: 1, kind: 'episode', contentId, providerId: '5', ...position })
+  const left = await refresh(groups.filter((_, at) => at !== owner - 1))
+  expect(left.map((episodes) => episodes.filter(({ positionMs }) => positionMs > 0).length)).toEqual(
+    Array(left.length).fill(1),
+  )
 })

@@ -126,21 +126,20 @@ export async function importM3u(
 
   const placed = series.flatMap((one) => one.groupTitles.map((groupTitle) => ({ ...one, groupTitle })))
   await write('series', placed.map(groupTitleOf), async (db, categoryIds) => {
-    const categoryOf = ({ groupTitle }: (typeof placed)[number]) => categoryIds.get(groupTitle || uncategorized)!
     onProgress('writing_series', series.length, series.length)
     renameSeries(db, playlistId, series)
     await replaceSeries(db, playlistId, placed, (one) => ({
-      categoryId: categoryOf(one),
+      categoryId: categoryIds.get(one.groupTitle || uncategorized)!,
       providerSeriesId: `m3u:${one.key}`,
       name: one.title,
       posterUrl: one.logo,
       episodeCount: one.episodes.length,
     }))
-    const stored = [...db.series.selectProviderIds(playlistId)]
-    const ids = new Map(stored.map(({ id, providerSeriesId, categoryId }) => [`${providerSeriesId} ${categoryId}`, id]))
-    const rows = placed.flatMap((one) =>
+    // A series may stand in hundreds of groups, such as one for each day, so only one of its rows gets the episodes.
+    const rowIds = db.series.findEpisodeRows(playlistId)
+    const rows = series.flatMap((one) =>
       one.episodes.map(({ entry, season, episode }) => ({
-        seriesId: ids.get(`m3u:${one.key} ${categoryOf(one)}`)!,
+        seriesId: rowIds.get(`m3u:${one.key}`)!,
         providerEpisodeId: idByAddress(entry),
         seasonNumber: season,
         episodeNumber: episode,
@@ -160,7 +159,7 @@ export async function importM3u(
  * episodes' names, which hold the year, or else by their streams, seasons and numbers.
  */
 function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonly M3uSeries[]) {
-  const ids = new Map([...db.series.selectProviderIds(playlistId)].map((row) => [row.providerSeriesId, row.id]))
+  const ids = db.series.findEpisodeRows(playlistId)
   leaveToOtherYear(db, playlistId, list, ids)
   let renamed = list.filter(({ key }) => !ids.delete(`m3u:${key}`))
   if (renamed.length === 0 || ids.size === 0) return

@@ -127,17 +127,14 @@ test('an episode without a number that was begun is the same one when others com
     return { status: 200, headers: {}, url, body: new Blob([JSON.stringify(answer)]).stream() }
   }
   await series.insertSeries([{ playlistId, providerSeriesId: 'newest first', name: 'Show' }])
-  const [show] = [...(await series.selectProviderIds(playlistId))].slice(-1)
-  await enrichSeries({ ...runtime, http }, show!.id)
+  const show = (await series.findEpisodeRows(playlistId)).get('newest first')!
+  await enrichSeries({ ...runtime, http }, show)
   const listPlaces = async () =>
-    [...(await episodes.listSeriesEpisodes(show!.id))].map(({ episodeNumber, positionMs }) => [
-      episodeNumber,
-      positionMs,
-    ])
+    [...(await episodes.listSeriesEpisodes(show))].map(({ episodeNumber, positionMs }) => [episodeNumber, positionMs])
   await runtime.database.transaction((db) =>
     db.connection.exec(`UPDATE series SET enriched_at = NULL;
       INSERT INTO watch_progress SELECT playlist_id, 'episode', id, provider_episode_id, 50, 99, 1
-      FROM episodes WHERE series_id = ${show!.id} AND provider_episode_id = '2'`),
+      FROM episodes WHERE series_id = ${show} AND provider_episode_id = '2'`),
   )
   expect(await listPlaces()).toEqual([
     [1, 0],
@@ -145,7 +142,7 @@ test('an episode without a number that was begun is the same one when others com
     [3, 0],
   ])
   ids = [4, ...ids]
-  await enrichSeries({ ...runtime, http }, show!.id)
+  await enrichSeries({ ...runtime, http }, show)
   expect(await listPlaces()).toEqual([
     [1, 0],
     [2, 0],

@@ -64,7 +64,7 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
   if (episodeId !== null) {
     const episode = await episodes.findEpisodeById(episodeId)
     if (!episode) return null
-    const whole = await series.findSeriesById(episode.seriesId)
+    const whole = await series.findShownCopy(episode.seriesId)
     if (whole?.playlistId !== playlist.id) return null
     return { kind: 'episode', playlist, series: whole, episode, resumeAtMs: await resumeAtMs('episode') }
   }
