@@ -101,6 +101,11 @@ export class EpisodeDao {
     )
   }
 
+  /** The ids of those rows of a series that have episodes: mostly a single one, whatever its category. */
+  listRowsWithEpisodes(seriesId: number): number[] {
+    return this.#db.values(rowsWithEpisodes, [seriesId]).flat() as number[]
+  }
+
   /** The ids of the playlist's series, each with the title of its first episode. */
   listFirstTitles(playlistId: number): [seriesId: number, title: string | null][] {
     const first = 'SELECT title FROM episodes WHERE series_id = s.id ORDER BY season_number, episode_number LIMIT 1'

@@ -151,6 +151,40 @@ test('an episode without a number that was begun is the same one when others com
   ])
 })
 
+test.each([
+  ['was opened once', 'Soap'],
+  ['was listed under two names, so that each row has its own episodes', 'Soap HD'],
+])('a series in two categories has its positions in both, also under new numbers, if it %s', async (_, otherName) => {
+  const { series, episodes, watchProgress } = runtime.database
+  let firstId = 100
+  const http: HttpClient = async ({ url }) => {
+    const answer = { info: {}, episodes: { 1: [0, 1, 2].map((at) => ({ id: firstId + at, episode_num: at + 1 })) } }
+    return { status: 200, headers: {}, url, body: new Blob([JSON.stringify(answer)]).stream() }
+  }
+  const providerSeriesId = otherName
+  await series.insertSeries(['Soap', otherName].map((name) => ({ playlistId, providerSeriesId, name })))
+  const last = (await series.findEpisodeRows(playlistId)).get(providerSeriesId)!
+  const open = async (id: number) => {
+    await enrichSeries({ ...runtime, http }, id)
+    return [...(await episodes.listSeriesEpisodes(id))]
+  }
+  await open(last)
+  const [begun] = await open(last - 1)
+  const position = { positionMs: 50, durationMs: 99 }
+  await watchProgress.saveProgress({
+    playlistId,
+    kind: 'episode',
+    contentId: begun!.id,
+    providerId: '100',
+    ...position,
+  })
+  firstId = 200
+  await runtime.database.transaction((db) =>
+    db.connection.exec("UPDATE series SET enriched_at = NULL; UPDATE series SET name = 'Soap' WHERE name = 'Soap HD'"),
+  )
+  for (const id of [last, last - 1]) expect((await open(id)).map(({ positionMs }) => positionMs)).toEqual([50, 0, 0])
+})
+
 test('people and genres may come as lists', () => {
   const info = { cast: ['Zo&eacute;', null, 'Tom'], actors: 'nobody', director: [], genre: ['Drama'] }
   expect(readVodInfo({ info })).toMatchObject({ cast: 'Zoé, Tom', director: undefined, genre: 'Drama' })
