@@ -40,8 +40,10 @@ export class SeriesDao extends TitleDao {
   /** For each of the playlist's series, by the provider's id, the row that has its episodes or is to get them. */
   findEpisodeRows(playlistId: number): Map<string, number> {
     const hasEpisodes = 'EXISTS (SELECT 1 FROM episodes WHERE series_id = series.id)'
-    const rows = `SELECT provider_series_id, id FROM series WHERE playlist_id = ? ORDER BY ${hasEpisodes}, id`
-    return new Map(this.#db.values(rows, [playlistId]) as [string, number][])
+    // Episodes that were set aside only come back to the row that they had belonged to.
+    const awaitsEpisodes = `id IN (SELECT fields ->> 'seriesId' FROM set_aside_rows WHERE table_name = 'episodes')`
+    const rows = `FROM series WHERE playlist_id = ? ORDER BY ${hasEpisodes}, ${awaitsEpisodes}, id`
+    return new Map(this.#db.values(`SELECT provider_series_id, id ${rows}`, [playlistId]) as [string, number][])
   }
 
   /** Gives a series another id and name, in all its categories. */

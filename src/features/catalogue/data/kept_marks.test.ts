@@ -409,6 +409,25 @@ test('each episode comes in two languages, and all have new numbers', async () =
   expect(await listMarks()).toEqual(marks)
 })
 
+test.each(['m3u_url', 'xtream'] as const)(
+  'series in three categories are missing while all numbers change, and their episodes stay begun (%s)',
+  async (kind) => {
+    const inThree = (from: ListedSeries[], move = 0): ProviderList => {
+      const moved = from.map(({ episodes, ...one }) => {
+        return { ...one, episodes: episodes.map((episode) => ({ ...episode, id: episode.id + move })) }
+      })
+      return { ...first, series: ['New', 'Crime', 'Drama'].flatMap((group) => moved.map((one) => ({ ...one, group }))) }
+    }
+    await addPlaylist(kind, inThree(first.series))
+    await write(`INSERT INTO watch_progress
+      SELECT 1, 'episode', id, provider_episode_id, id, 9999, 1 FROM episodes WHERE id % 7 = 0`)
+    const marks = await listMarks()
+    const others = first.series.slice(2)
+    for (list of [inThree(others), inThree(others, 5000), inThree(first.series, 5000)]) await refresh(kind)
+    expect(await listMarks()).toEqual(marks)
+  },
+)
+
 test('a film, series or channel in two categories has one heart and one place, whatever "New" lists', async () => {
   const { channels, movies, series, watchProgress, search } = runtime.database
   const plain = providerList(120, 60, 20)
