@@ -28,6 +28,9 @@ test.each<[string, Partial<M3uEntry>]>([
   ['#EXTINF:-1 TVG-ID="a" tvg-id="b",X', { tvgId: 'b' }],
   ['#EXTINF:-1 tvg-id=bare group-title=Bare,X', { name: 'X', tvgId: 'bare', groupTitle: 'Bare' }],
   ['#EXTINF:-1 tvg-id="" tvg-logo="" group-title="",X', { tvgId: null, tvgLogo: null, groupTitle: null }],
+  // Commas in front of attributes.
+  ['#EXTINF:-1,tvg-id="a" group-title="News, live",X, 24/7', { name: 'X, 24/7', tvgId: 'a', groupTitle: 'News, live' }],
+  [`#EXTINF:-1, tvg-id = 'a', group-title="G",E=mc2, a="b"`, { name: 'E=mc2, a="b"', tvgId: 'a', groupTitle: 'G' }],
   // An open quote ends with the word, and the name behind the next comma is still found.
   ['#EXTINF:-1 tvg-id="open group-title=G,X', { name: 'X', tvgId: '"open', groupTitle: 'G' }],
   // The only comma stands between quotes that don't belong together.
