@@ -374,6 +374,24 @@ test('what the portal could not take is sent again some minutes later', async ()
   expect(listed()).toEqual(['New'])
 })
 
+test('what changed on the web arrives some minutes after the network, but a refused key is not tried again', async () => {
+  const { entry } = await addShared()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  portal.faults.add('unavailable')
+  portal.change(entry, { name: 'New' })
+  await expect(sync.pullServerPlaylists()).rejects.toThrow('server_error')
+  vi.advanceTimersByTime(6 * 60_000)
+  await vi.waitUntil(() => lines.some((line) => line.includes('still out of reach')))
+  portal.faults.clear()
+  vi.advanceTimersByTime(6 * 60_000)
+  await vi.waitUntil(async () => (await names())[0] === 'New')
+  expect(vi.getTimerCount()).toBe(0)
+
+  portal.refuseKey(device)
+  await expect(sync.pullServerPlaylists()).rejects.toThrow('portal_key_invalid')
+  expect(vi.getTimerCount()).toBe(0)
+})
+
 test('a deletion from before the clock was set back is due', async () => {
   const { id } = await addShared()
   await repository.softDeletePlaylist(id)

@@ -186,7 +186,7 @@ export class PortalApi {
 
 type PortalRequest = Omit<HttpRequest, 'url'>
 
-const isKeyRefusal = (error: unknown): error is PortalApiException =>
+export const isKeyRefusal = (error: unknown): error is PortalApiException =>
   error instanceof PortalApiException && ['portal_key_invalid', 'device_revoked'].includes(error.code)
 
 function readKey({ portal_key_plain: key }: Record<string, unknown>): string {
