@@ -12,3 +12,8 @@ test.each([
 ])('%s', (escaped, text) => {
   expect(withoutControls(decodeEntities(escaped))).toBe(text)
 })
+
+test('thousands of accents on a letter become twenty', () => {
+  const text = (accents: number) => `e${'\u0301'.repeat(accents)}f ${'กี่'.repeat(500)}`
+  expect(withoutControls(text(60_000)) === text(20)).toBe(true)
+})

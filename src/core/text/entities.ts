@@ -20,7 +20,13 @@ export function decodeEntities(text: string): string {
 }
 
 /** Removes control characters from a name. Names are printed in terminals too, which these could steer. */
-export const withoutControls = (text: string) => (control.test(text) ? text.replace(controls, '') : text)
+export const withoutControls = (text: string) => withFewAccents(control.test(text) ? text.replace(controls, '') : text)
+
+/**
+ * Leaves twenty accents on a letter at most. With tens of thousands, the browser would take minutes to draw the letter.
+ * Shorter texts can't hold enough of them to do harm.
+ */
+export const withFewAccents = (text: string) => (text.length > 1000 ? text.replace(/(\p{M}{20})\p{M}+/gu, '$1') : text)
 
 // oxlint-disable-next-line no-control-regex
 const control = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/

@@ -43,6 +43,14 @@ for (const { what, title, reads } of [
   })
 }
 
+test('no text of a guide has thousands of accents on a letter', () => {
+  const text = `e${'\u0301'.repeat(5000)}`
+  const texts = ['title', 'sub-title', 'desc', 'category'].map((name) => `<${name}>${text}</${name}>`)
+  const [found] = parse(programme(texts.join('')))
+  expect(found).toHaveProperty('description')
+  expect(JSON.stringify(found).length).toBeLessThan(500)
+})
+
 const document = `\uFEFF<?xml version="1.0"?><!DOCTYPE tv SYSTEM "xmltv.dtd">
 <tv generator='a > b'>
   <!-- <channel id="no"/> -->

@@ -1,5 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { decodeEntities, withoutControls } from '../../../core/text/entities.ts'
+import { decodeEntities, withFewAccents, withoutControls } from '../../../core/text/entities.ts'
 import { EndlessXml, longestPiece, XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
 
 export interface XmltvChannel {
@@ -142,7 +142,7 @@ export class XmltvParser implements XmlReceiver {
   #endCapture() {
     this.#captured = null
     // Decoded a second time, since many guides hold texts that were already escaped for web pages.
-    return decodeEntities(this.#xml.takeText()).trim()
+    return withFewAccents(decodeEntities(this.#xml.takeText())).trim()
   }
 
   #openChannel() {
