@@ -43,6 +43,9 @@ const purgedTables = [
 
 const entryTables = [channels, movies, episodes]
 
+/** Follows the name of a part of the first import that has begun to load. */
+const begun = ' begun'
+
 export class PlaylistDao {
   readonly #db: Connection
 
@@ -177,22 +180,31 @@ export class PlaylistDao {
   }
 
   /**
-   * Notes that a part of the playlist's first import begins to load. If the part has begun before, the program ended
-   * while it loaded the part. From then on the part counts as settled, so that it isn't loaded a third time.
+   * Notes that a part of the playlist's first import begins to load. Parts load one after the other. If this part has
+   * begun before, the program died while it loaded the part. From then on the part counts as settled, so that it isn't
+   * loaded a third time.
    */
   beginPart(id: number, part: string) {
-    const begun = `${part} begun`
-    const settledParts = this.selectPlaylistById(id)?.settledParts ?? []
-    if (settledParts.includes(begun)) this.settlePart(id, part)
-    else this.updatePlaylist(id, { settledParts: [...settledParts, begun] })
+    const notes = this.selectPlaylistById(id)?.settledParts ?? []
+    const others = notes.filter((note) => note !== part && !note.endsWith(begun))
+    const settled = notes.includes(part + begun) ? [...others, part] : others
+    this.updatePlaylist(id, { settledParts: [...settled, part + begun] })
   }
 
   /** Notes whether a part is settled: a start that goes on with the playlist's first import leaves such parts out. */
   settlePart(id: number, part: string, isSettled = true) {
-    const settled = this.selectPlaylistById(id)?.settledParts ?? []
-    const others = settled.filter((other) => !other.startsWith(part))
-    if (isSettled ? !settled.includes(part) : others.length < settled.length)
-      this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
+    const notes = this.selectPlaylistById(id)?.settledParts ?? []
+    const others = notes.filter((note) => !note.startsWith(part))
+    const isNoted = isSettled ? notes.includes(part) && !notes.includes(part + begun) : others.length === notes.length
+    if (!isNoted) this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
+  }
+
+  /** Forgets which parts have begun to load. To be called when the program is closed, and hasn't died of them. */
+  forgetBegunParts() {
+    for (const id of this.listIncomplete()) {
+      const loading = this.selectPlaylistById(id)!.settledParts.find((note) => note.endsWith(begun))
+      if (loading) this.settlePart(id, loading.slice(0, -begun.length), false)
+    }
   }
 
   /** The ids of all playlists, also of deleted ones until their purge. */

@@ -7,6 +7,7 @@ import { streamTransport } from '../core/network/provider_client.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { schemaVersion } from '../database/migrations.ts'
+import type { DatabaseThreadService } from '../platform/app_database.ts'
 import { programEnded, takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
@@ -60,7 +61,8 @@ export interface Host {
   startWorker(file: URL, data?: Record<string, unknown>): Worker
   /** Makes the page tell the user that the program has ended. */
   tellEnd(): void
-  close(): Promise<void>
+  /** `hasFailed` means that an error ends the program, and not the user. */
+  close(hasFailed?: boolean): Promise<void>
 }
 
 /**
@@ -208,7 +210,7 @@ export async function startHost({
     services,
     startWorker,
     tellEnd: () => current?.close(programEnded),
-    async close() {
+    async close(hasFailed = false) {
       stopWatching()
       sleepGuard.keepAwakeFor(null)
       clearInterval(shrinking)
@@ -218,13 +220,22 @@ export async function startHost({
       await server.close()
       await mpv.close()
       await media.close()
-      const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]
-      await Promise.all(threads.map((thread) => thread.close()))
+      await Promise.all(workers.map(({ thread }) => thread.close()))
+      if (!hasFailed) await forgetBegunImports(database.w)
+      await Promise.all(Object.values(database).map((thread) => thread.close()))
       await castingClosed
       // The last changes, such as a setting, may still be on their way to the disk.
       await Promise.all([preferences.written, recordingAlarms.written, ofLastRun.logins.written])
     },
   }
+}
+
+/** Has the next start load what an import was loading. After a crash, the import might cause the next one. */
+async function forgetBegunImports(writer: ServingThread) {
+  const { database } = new Peer(writer.connect()).services<{ database: DatabaseThreadService }>()
+  await database
+    .call('playlists', 'forgetBegunParts', [])
+    .catch((error: unknown) => AppLogger.warn('what an import was loading counts as the cause of a crash', error))
 }
 
 /** Joins two wires: each gets the texts of the other, unread. */

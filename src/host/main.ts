@@ -38,7 +38,7 @@ function end(exitCode = 0) {
   isEnding = true
   const exit = () => process.exit(exitCode)
   setTimeout(exit, farewellMs)
-  if (host) host.close().then(exit, exit)
+  if (host) host.close(exitCode > 0).then(exit, exit)
   else exit()
 }
 

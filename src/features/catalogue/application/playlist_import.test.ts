@@ -241,6 +241,30 @@ test('a playlist that is deleted while its import goes on, and comes back, is co
   expect(await countAll(id)).toEqual([80, 60, 20])
 })
 
+test.each([
+  { ends: ['closed with movies', 'closed with movies'], films: 60 },
+  { ends: ['crashed with movies', 'closed with movies', 'crashed with movies'], films: 60 },
+  { ends: ['crashed with movies', 'crashed with movies', 'closed with series'], films: 0 },
+])('after a program that has $ends, the next start has $films films', async ({ ends, films }) => {
+  const { playlists } = runtime.database
+  const id = await addPlaylist(runtime.database, account())
+  const ended: Promise<unknown>[] = []
+  for (const [past, end] of ends.entries()) {
+    const part = end.endsWith('movies') ? 'movies' : 'series'
+    provider.faults.set('stalledBody', { only: requestOf[part] })
+    startAgain()
+    ended.push(controller.resume([id]))
+    await until(() => countAsked('movies') + countAsked('series') > past)
+    if (end.startsWith('closed')) await playlists.forgetBegunParts()
+  }
+  provider.faults.clear()
+  startAgain()
+  await controller.resume(await playlists.listIncomplete())
+  expect(await countAll(id)).toEqual([80, films, 20])
+  await playlists.softDelete(id)
+  await Promise.all(ended)
+})
+
 test('what the end of the program has interrupted goes on with the next start', async () => {
   const { playlists, movies } = runtime.database
   provider.faults.set('stalledBody', { only: 'get_vod_streams' })
