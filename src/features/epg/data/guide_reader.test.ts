@@ -2,11 +2,13 @@ import { expect, test } from 'vitest'
 import { textPieceBytes } from '../../../core/text/arriving_text.ts'
 import { readGuideFeed } from './guide_reader.ts'
 
-function read(...chunks: Buffer[]) {
+const read = (...chunks: Buffer[]) => readFor(['1'], ...chunks)
+
+function readFor(channelIds: readonly string[], ...chunks: Buffer[]) {
   const feed = (async function* () {
     yield* chunks
   })()
-  return Array.fromAsync(readGuideFeed(feed, { source: 'guide', channelIds: new Set(['1']) }, (packed) => packed))
+  return Array.fromAsync(readGuideFeed(feed, { source: 'guide', channelIds: new Set(channelIds) }, (packed) => packed))
 }
 
 const titlesOf = async (...chunks: Buffer[]) =>
@@ -29,4 +31,24 @@ test('of 200,000 channels that the playlist has not, most are left out', async (
   const ids = batches.flatMap(({ channels }) => channels.map(({ id }) => id))
   expect(ids.length).toBeLessThan(100_000)
   expect(ids.at(-1)).toBe('1')
+})
+
+test.each([
+  { listed: ['One.tv'], guide: ['one.TV'], found: ['One.tv from one.TV'] },
+  { listed: [' one.tv '], guide: ['one.tv'], found: [' one.tv  from one.tv'] },
+  { listed: ['one.tv'], guide: ['one .tv', 'one', ' '], found: [] },
+  { listed: ['one.tv', 'ONE.tv'], guide: ['one.tv'], found: ['one.tv from one.tv', 'ONE.tv from one.tv'] },
+  { listed: ['one.tv'], guide: ['ONE.tv', 'one.tv'], found: ['one.tv from one.tv'] },
+  { listed: ['one.tv', 'ONE.tv'], guide: ['ONE.tv', 'one.tv'], found: ['ONE.tv from ONE.tv', 'one.tv from one.tv'] },
+])('a playlist with $listed and a guide with $guide', async ({ listed, guide, found }) => {
+  const channels = guide.map((id) => `<channel id="${id}"/>`)
+  const programmes = guide.map(
+    (id) => `<programme start="20300101200000" channel="${id}"><title>${id}</title></programme>`,
+  )
+  const batches = await readFor(listed, Buffer.from(`<tv>${channels.join('')}${programmes.join('')}</tv>`))
+  expect(
+    batches.flatMap((batch) => batch.programmes.map(({ channelId, title }) => `${channelId} from ${title}`)),
+  ).toEqual(found)
+  const named = new Set(batches.flatMap((batch) => batch.channels.map(({ id }) => id)))
+  for (const one of found) expect(named).toContain(one.split(' from ')[0])
 })

@@ -1,10 +1,11 @@
 import { ArrivingText } from '../../../core/text/arriving_text.ts'
 import { EpgFetchException, EpgFormatException } from './epg_exceptions.ts'
 import { limitFeed, maxUnpackedBytes } from './guide_feed.ts'
+import { ListedIds } from './listed_ids.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
 import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
 
-/** A piece of a feed. Pieces come in the feed's order. */
+/** A piece of a feed. Pieces come in the feed's order. The playlist's channels have the ids that they have there. */
 export interface GuideBatch {
   channels: XmltvChannel[]
   programmes: XmltvProgramme[]
@@ -40,12 +41,21 @@ export async function* readGuideFeed(
   let batch: GuideBatch = { channels: [], programmes: [] }
   let length = 0
   let otherChannels = 0
+  const listed = new ListedIds(channelIds)
+  /** The playlist's ids for the programme that is being read. */
+  let ids: readonly string[] = []
   const parser = new XmltvParser(
     (channel) => {
-      if (channelIds.has(channel.id) || otherChannels++ < mostOtherChannels) batch.channels.push(channel)
+      const own = listed.find(channel.id)
+      for (const id of own) batch.channels.push({ ...channel, id })
+      if (own.length === 0 && otherChannels++ < mostOtherChannels) batch.channels.push(channel)
     },
-    (programme) => batch.programmes.push(programme),
-    (channelId) => channelIds.has(channelId),
+    (programme) => {
+      for (const channelId of ids) {
+        batch.programmes.push(channelId === programme.channelId ? programme : { ...programme, channelId })
+      }
+    },
+    (channelId) => (ids = listed.find(channelId)).length > 0,
   )
   const text = new ArrivingText()
   try {
