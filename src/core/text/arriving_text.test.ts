@@ -7,6 +7,15 @@ function encoded(text: string, encoding: string): Uint8Array {
   return Uint8Array.from(text, (letter) => letters.indexOf(letter))
 }
 
+/** Encodes a text in GBK, where each Chinese letter has two bytes. */
+function inGbk(text: string): Uint8Array {
+  const decoder = new TextDecoder('gbk')
+  const bytes = Array.from({ length: 0x7e00 }, (_, i) => [0x81 + (i >> 8), i & 0xff])
+  const letters = new Map(bytes.map((pair) => [decoder.decode(Uint8Array.from(pair)), pair]))
+  return Uint8Array.from([...text].flatMap((letter) => (letter < '\x80' ? letter.charCodeAt(0) : letters.get(letter)!)))
+}
+const inUtf16 = (text: string) => Buffer.from(text, 'utf16le')
+
 function read(bytes: Uint8Array, chunkLength: number, contentType?: string): string {
   const text = new ArrivingText(contentType)
   let whole = ''
@@ -19,6 +28,7 @@ function read(bytes: Uint8Array, chunkLength: number, contentType?: string): str
 const french = '#EXTINF:-1,Télé Océan\nhttp://host/1\n#EXTINF:-1,Ça ira, là où ÉTÉ\n'
 const russian = '#EXTINF:-1 group-title="ФИЛЬМЫ",Россия 1\nhttp://host/1\n#EXTINF:-1,Первый канал, ТНТ\n'
 const arabic = '#EXTINF:-1 group-title="أفلام",قناة الجزيرة\nhttp://host/1\n#EXTINF:-1,الأخبار العربية\n'
+const chinese = '#EXTM3U\n#EXTINF:-1,湖南卫视\nhttp://host/1\n#EXTINF:-1,CCTV-1 综合\n'
 const greek = '#EXTINF:-1,Ελλάδα\n'
 /** "한국1" in GB18030. The first two letters have four bytes each, and every second byte is a digit of ASCII. */
 const korean = [0x83, 0x36, 0x84, 0x33, 0x82, 0x37, 0xf4, 0x30, 0x31]
@@ -30,6 +40,13 @@ test.each<[string, Uint8Array, string, string?]>([
   ['Western letters that are called UTF-8', encoded(french, 'windows-1252'), french, 'text/plain; charset=utf-8'],
   ['Cyrillic letters', encoded(russian, 'windows-1251'), russian],
   ['Arabic letters', encoded(arabic, 'windows-1256'), arabic],
+  ['Chinese letters', inGbk(chinese), chinese],
+  ['a single Russian word that could be Chinese', encoded('ФИЛЬМЫ', 'windows-1251'), 'ФИЛЬМЫ'],
+  ['a single Arabic word that could be Chinese', encoded('الأردن', 'windows-1256'), 'الأردن'],
+  ['UTF-16', inUtf16(`\ufeff${chinese}`), chinese],
+  ['UTF-16, high bytes first', inUtf16(`\ufeff${chinese}`).swap16(), chinese],
+  ['UTF-16 without a mark', inUtf16(chinese), chinese],
+  ['UTF-16 without a mark, high bytes first', inUtf16(chinese).swap16(), chinese],
   ['letters that the server names', encoded(greek, 'windows-1253'), greek, 'text/plain; charset="windows-1253"'],
   ['letters with digits among their bytes', Uint8Array.from(korean), '한국1', 'text/plain; charset=gb18030'],
   [
