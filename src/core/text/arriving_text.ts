@@ -159,3 +159,21 @@ const russianWords = /(?<![^\0-\x7f])(?:[А-Я]+|[А-Я]?[а-я]+)(?![^\0-\x7f])
 const frequentInArabic = /[املنو]+/g
 
 const countOf = (text: string, letters: RegExp) => text.match(letters)?.join('').length ?? 0
+
+/**
+ * Reads a Chinese text anew that was taken for Western, Cyrillic or Arabic before: "ЦРСл" is "中央". Returns a text that
+ * can't be one as it is.
+ */
+export function rereadAsChinese(text: string): string {
+  bytesOfLetters ??= [western, cyrillic, arabic].map(
+    (decoder) => new Map(Array.from({ length: 256 }, (_, byte) => [decoder.decode(Uint8Array.of(byte)), byte])),
+  )
+  for (const byteOf of bytesOfLetters) {
+    const bytes = Array.from(text, (letter) => byteOf.get(letter) ?? -1)
+    if (!bytes.includes(-1)) return chinese.decode(Uint8Array.from(bytes))
+  }
+  return text
+}
+
+/** The byte of each letter in the three encodings. Made when it is first needed. */
+let bytesOfLetters: readonly ReadonlyMap<string, number>[] | undefined

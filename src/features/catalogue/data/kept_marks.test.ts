@@ -374,6 +374,47 @@ test.each(['m3u_url', 'xtream'] as const)('what was stored under escaped names k
   expect(await listHidden()).toEqual(hidden)
 })
 
+test('what was stored under Chinese names that were taken for Cyrillic keeps its marks', async () => {
+  /** Writes names in other letters, each of which has two bytes. */
+  const withLetters = (encoding: string): ProviderList => {
+    const decoder = new TextDecoder(encoding)
+    const change = (text: string) =>
+      text.replaceAll(/[^ -@]/g, (letter) => {
+        const number = letter.charCodeAt(0) % 64
+        return decoder.decode(Uint8Array.of(0xb0 + (number >> 2), 0xc0 + number))
+      })
+    const called = <E extends Entry>(entry: E): E => ({
+      ...entry,
+      name: change(entry.name),
+      group: change(entry.group),
+    })
+    const { channels, movies, series } = first
+    return { ...first, channels: channels.map(called), movies: movies.map(called), series: series.map(called) }
+  }
+  await addPlaylist('m3u_url', withLetters('windows-1251'))
+  await write(useMuch)
+  await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
+  const listHidden = () => query('SELECT id FROM categories WHERE is_hidden ORDER BY id')
+  const [marks, hidden] = [await listMarks(), await listHidden()]
+  list = withLetters('gbk')
+  await refresh('m3u_url')
+  expect((await query('SELECT name FROM channels LIMIT 1'))[0]![0]).toMatch(/\p{Script=Han}/u)
+  expect(await listMarks()).toEqual(marks)
+  expect(await listHidden()).toEqual(hidden)
+})
+
+test('what was stored under names with their attributes keeps its marks', async () => {
+  await addPlaylist('m3u_url', first)
+  await write(useMuch)
+  const marks = await listMarks()
+  await write(`
+    UPDATE channels SET name = 'tvg-id="a" group-title="News, live",' || name, category_id = NULL,
+      provider_stream_id = 'm3u:' || id;
+    UPDATE movies SET title = 'group-title="Films",' || title`)
+  await refresh('m3u_url')
+  expect(await listMarks()).toEqual(marks)
+})
+
 test('in an account that is numbered anew, the user goes on with the same episode', async () => {
   await addPlaylist('xtream', first)
   await write(`INSERT INTO watch_progress
