@@ -1,5 +1,5 @@
 import { yieldToEventLoop } from './bulk_work.ts'
-import type { Named } from './entry_names.ts'
+import { haveSimilarNames, type Named } from './entry_names.ts'
 import { OldRowSearch, type Candidate } from './old_row_search.ts'
 import type { TraitUses } from './trait_uses.ts'
 import { openEntries, openOlds, pairUnchanged } from './unchanged_entries.ts'
@@ -110,12 +110,18 @@ const steps: readonly Step[] = [
   },
 
   // Names have changed, and numbers are new or tell nothing.
-  { same: ['ownPicture', 'category?'], among: (one, search) => search.areNumbersNew || !one.stream },
+  {
+    same: ['ownPicture', 'category?'],
+    among: (one, search) => search.areNumbersNew || !one.stream,
+    // All channels of a network may have one logo.
+    if: (old, entry, search) => !search.hasNewAddress(old, entry) || haveSimilarNames(old, entry),
+  },
   { only: 'channels', same: ['words', 'category?'], among: (one, search) => search.areNumbersNew || !one.stream },
   // The address has no number, but is the same as a whole.
   { only: 'channels', same: ['version', 'category'], among: ({ stream }) => !stream },
   // The channel has a new name and comes from another server.
   { only: 'channels', same: ['ownGuide', 'category'] },
+  { only: 'channels', same: ['ownPicture', 'category'], if: haveSimilarNames },
   // Only the event is another one: "PPV 4: A – B" is "PPV 4: C – D".
   { only: 'channels', same: ['slot'] },
 ]
@@ -159,7 +165,9 @@ export async function matchLists(
   rules: ListRules = {},
   oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
 ): Promise<Matches> {
-  const unchanged = rules.isRenumbered ? { count: 0, unmoved: [] } : pairUnchanged(olds, entries, oldOf)
+  const unchanged = rules.isRenumbered
+    ? { count: 0, versionCount: 0, unmoved: [] }
+    : pairUnchanged(olds, entries, oldOf)
   if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
   const search = new OldRowSearch(olds, entries, oldOf, rules, unchanged)
   for (const step of steps) {

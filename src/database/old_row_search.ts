@@ -1,4 +1,4 @@
-import { areAlike, bareNameOf, haveSameWords, Naming, slotOf, sortedWordsOf } from './entry_names.ts'
+import { bareNameOf, haveSimilarNames, Naming, slotOf, sortedWordsOf } from './entry_names.ts'
 import { Neighbours, StreamNumbers } from './list_changes.ts'
 import type { ListRules, OldTraits, Sign, Step, Traits } from './match_lists.ts'
 import { mostSharing, pictureFile, TraitUses } from './trait_uses.ts'
@@ -60,6 +60,8 @@ export class OldRowSearch {
 
   /** Whether most of the list has its old names and numbers, so that a number alone tells much. */
   readonly areNumbersSteady: boolean
+  /** Whether most addresses are the old ones, so that a new one tells something. */
+  readonly #areAddressesSteady: boolean
 
   constructor(
     olds: readonly OldTraits[],
@@ -88,6 +90,8 @@ export class OldRowSearch {
       if (olds.length === 1 && entries.length === 1 && olds[0]!.stream === entries[0]!.stream) steadyCount++
     }
     this.areNumbersSteady = steadyCount >= olds.length * steadyShare
+    // Rows that had been missing are compared with a few entries only.
+    this.#areAddressesSteady = rules.uses ? !rules.isRenumbered : unchanged.versionCount >= olds.length * steadyShare
   }
 
   #candidate(at: number, traits: OldTraits): Candidate {
@@ -149,7 +153,7 @@ export class OldRowSearch {
   areAlike(old: Candidate, entry: Candidate): boolean {
     if (old.name === entry.name || (old.guideId && old.guideId === entry.guideId)) return true
     const picture = this.pictureOf(old)
-    return Boolean(picture && picture === this.pictureOf(entry)) || areAlike(old, entry) || haveSameWords(old, entry)
+    return Boolean(picture && picture === this.pictureOf(entry)) || haveSimilarNames(old, entry)
   }
 
   /** Returns the picture's file, or null if it tells nothing. */
@@ -182,7 +186,7 @@ export class OldRowSearch {
       const [oldKey, entryKey] = [this.#keyOf(some, true), this.#keyOf(some, false)]
       for (const group of groups) {
         const pairs = this.#pairsIn(group, oldKey, entryKey, count).filter(
-          (pair) => (isTelling || !pair[0].hadNamesakes) && !isOtherCopy(pair),
+          (pair) => (isTelling || !pair[0].hadNamesakes) && !isOtherCopy(pair) && !this.#isNamesake(pair),
         )
         for (const [old, entry] of pairs) {
           if (isSure(old, entry, this)) {
@@ -191,7 +195,7 @@ export class OldRowSearch {
             found.push([old, entry])
           } else doubtful.add(old)
         }
-        if (areNames && isTelling) noteCopies(group, pairs)
+        if (areNames && isTelling && !outlivesName) noteCopies(group, pairs)
       }
     }
     this.#foundCount = found.length
@@ -199,6 +203,26 @@ export class OldRowSearch {
     if (found.length === 0) return
     this.#numbers.learn(found)
     this.#neighbours.lookAgain()
+  }
+
+  /** Whether a channel comes from a new address, though most others don't. */
+  hasNewAddress(old: Candidate, entry: Candidate): boolean {
+    return this.#areAddressesSteady && Boolean(old.version) && old.version !== entry.version
+  }
+
+  /**
+   * Whether only the name speaks for a channel in another category: "Canal 5" of Peru isn't that of Spain, which has gone.
+   * If the old category has gone, too, its channels may be anywhere.
+   */
+  #isNamesake([old, entry]: Pair): boolean {
+    if (!this.#rules.outlivesName || old.categoryId === entry.categoryId || !this.hasNewAddress(old, entry))
+      return false
+    const picture = this.pictureOf(old)
+    // "canal5" in an address is only the name once more.
+    const hasNumber = /^\d{3,}$/.test(old.stream ?? '') && old.stream === entry.stream
+    const hasGuide = old.guideId && old.guideId === entry.guideId
+    const hasMore = hasNumber || hasGuide || (picture && picture === this.pictureOf(entry))
+    return !hasMore && this.#uses.hasCategory(old.categoryId)
   }
 
   #restAmong(isAmong: Step['among']): Group {

@@ -13,6 +13,7 @@ type Shared = 'stream' | 'guideId' | 'picture'
 export class TraitUses {
   readonly #list: readonly Traits[]
   readonly #some: readonly Traits[]
+  #categories: ReadonlySet<unknown> | undefined
   /** For each value its name in the list, or a set of names if there are several. */
   readonly #names = new Map<Shared, Map<string, string | Set<string> | null>>()
 
@@ -20,6 +21,12 @@ export class TraitUses {
   constructor(list: readonly Traits[], some: readonly Traits[]) {
     this.#list = list
     this.#some = some
+  }
+
+  /** Whether the new list has anything in this category. */
+  hasCategory(id: unknown): boolean {
+    this.#categories ??= new Set(this.#list.map(({ categoryId }) => categoryId))
+    return this.#categories.has(id)
   }
 
   /** Counts the names that have this value, up to one more than `mostSharing`. */

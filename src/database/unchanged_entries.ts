@@ -7,6 +7,8 @@ export interface Unchanged {
   count: number
   /** The indexes of the entries that surely have their old numbers. */
   unmoved: readonly number[]
+  /** How many have the old `version`, too. */
+  versionCount: number
 }
 
 /** Finds the entries in which nothing has changed. Each entry is given to one old row only. */
@@ -86,9 +88,13 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
   const paired = indexesOf(oldOf, (old) => old >= 0)
   const openOnes = openOlds(olds, oldOf).map((old) => olds[old]!)
   const openPlaces = openEntries(oldOf).map((place) => entries[place]!)
-  const count = paired.length
   const leftNames = new Set([...openOnes, ...openPlaces, ...fromElsewhere].map(({ name }) => name))
-  if (count === 0 || leftNames.size === 0) return { count, unmoved: paired }
+  // If the addresses of a channel's two servers end alike, each may have taken the other's place.
+  const moved = paired.filter((place) => olds[oldOf[place]!]!.version !== entries[place]!.version)
+  const newVersions = new Set(moved.map((place) => entries[place]!.version))
+  for (const place of moved) if (newVersions.has(olds[oldOf[place]!]!.version)) leftNames.add(entries[place]!.name)
+  const counts = { count: paired.length, versionCount: paired.length - moved.length }
+  if (paired.length === 0 || leftNames.size === 0) return { ...counts, unmoved: paired }
 
   const areBothOpen = openOnes.length > 0 && openPlaces.length > 0
   const doubtful = new Set<string>()
@@ -99,18 +105,18 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
     const isDoubtful = areBothOpen || olds[oldOf[place]!]!.version !== version
     if (isDoubtful && leftNames.has(name)) doubtful.add(name)
   }
-  if (doubtful.size === 0) return { count, unmoved: paired }
+  if (doubtful.size === 0) return { ...counts, unmoved: paired }
   const reopened = paired.filter((place) => doubtful.has(entries[place]!.name))
   for (const place of reopened) oldOf[place] = -1
-  const counts = [openOnes, openPlaces].map((open) =>
+  const nameCounts = [openOnes, openPlaces].map((open) =>
     countNames([...open, ...reopened.map((place) => entries[place]!)]),
   )
   const unmoved = paired.filter((place) => {
     const { name } = entries[place]!
     // If one of the lists has the name only once, the same number is no coincidence.
-    return !doubtful.has(name) || counts.some((names) => names.get(name) === 1)
+    return !doubtful.has(name) || nameCounts.some((names) => names.get(name) === 1)
   })
-  return { count, unmoved }
+  return { ...counts, unmoved }
 }
 
 /** Pairs old rows and entries that are the same, and returns these entries. */
