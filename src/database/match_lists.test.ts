@@ -395,6 +395,11 @@ const cases: Case[] = [
     now: onServers(['two', 'News', 'b'], ['one', 'News', 'c']),
   },
   {
+    when: 'a note has gone from one server for a channel to the other',
+    old: onServers(['one', 'News', 'a'], ['two', 'News Ⓖ', 'b']),
+    now: onServers(['one', 'News Ⓖ', 'a'], ['two', 'News', 'b']),
+  },
+  {
     when: 'a channel has another address, and another country has one of the same name',
     old: inCountries(['spain', 'a/canal5'], ['peru', 'b/canal5']),
     now: inCountries(['spain', 'a/5es'], ['peru', 'b/canal5']),

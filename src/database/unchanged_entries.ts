@@ -91,7 +91,7 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
   const leftNames = new Set([...openOnes, ...openPlaces, ...fromElsewhere].map(({ name }) => name))
   // If the addresses of a channel's two servers end alike, each may have taken the other's place.
   const moved = paired.filter((place) => olds[oldOf[place]!]!.version !== entries[place]!.version)
-  const newVersions = new Set(moved.map((place) => entries[place]!.version))
+  const newVersions = new Set([...openPlaces, ...moved.map((place) => entries[place]!)].map(({ version }) => version))
   for (const place of moved) if (newVersions.has(olds[oldOf[place]!]!.version)) leftNames.add(entries[place]!.name)
   const counts = { count: paired.length, versionCount: paired.length - moved.length }
   if (paired.length === 0 || leftNames.size === 0) return { ...counts, unmoved: paired }
