@@ -121,6 +121,7 @@ const inTwoCategories = (list: List) => [
   ...list,
   ...each(list.slice(0, 50), ({ key }) => ({ key: `${key} too`, categoryId: 99 })),
 ]
+const inNewCategories = (list: List) => each(list, ({ categoryId }) => ({ categoryId: categoryId + 1000 }))
 /** Episodes of two series. `placeOf` gives season and number of those in the second one. */
 const episodes = (placeOf: (i: number) => string): List =>
   Array.from({ length: 48 }, (_, i) => {
@@ -259,6 +260,18 @@ const cases: Case[] = [
     when: 'films have corrected names',
     old: inTwoCategories(withNames(correctedNames, 0)),
     now: inTwoCategories(withNames(correctedNames, 1)),
+    rules: { outlivesName: false },
+  },
+  {
+    when: 'films have corrected names, and all categories are new',
+    old: inTwoCategories(withNames(correctedNames, 0)),
+    now: inNewCategories(inTwoCategories(withNames(correctedNames, 1))),
+    rules: { outlivesName: false },
+  },
+  {
+    when: 'other films have old numbers, and all categories are new',
+    old: inTwoCategories(withNames(otherNames, 0)),
+    now: inNewCategories(inTwoCategories(withNames(otherNames, 1, { key: 'another' }))),
     rules: { outlivesName: false },
   },
   {

@@ -99,8 +99,8 @@ const steps: readonly Step[] = [
   { same: ['bareName', 'neighbours', 'guide'], count: 'asMany' },
   { same: ['bareName', 'category', 'guide'] },
 
-  // "Cat and Mouse" is "Cat & Mouse" if it has the old number.
-  { same: ['formerNumber', 'category?'], if: (old, entry, search) => search.areAlike(old, entry) },
+  // "Cat and Mouse" is "Cat & Mouse" if it has the old number. It may have left several categories for others.
+  { same: ['formerNumber', 'category?'], count: 'any', if: (old, entry, search) => search.areAlike(old, entry) },
   // The provider writes all names in another way. If nearly all numbers belong to the same titles as before, the others
   // do, too.
   {
