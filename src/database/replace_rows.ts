@@ -55,7 +55,7 @@ async function writeDifferences(db: Connection, comparison: Comparison) {
   const deleteOld = () =>
     inGroups(deletes, (ids) => db.run(`DELETE FROM ${table.name} WHERE id IN (SELECT value FROM json_each(?))`, [ids]))
   await setUsedAside(db, replacement, deletes)
-  if (comparison.isRenumbered) noteRenumbering(db, table, deletes)
+  if (comparison.isRenumbered) noteRenumbering(db, table, scope)
   if (rebuildsIndexes) dropIndexes(db, table)
   for (const { keys, rows } of updates.values()) {
     const assignments = keys.map((key) => `"${table.columns[key]!.name}" = ?`).join(', ')
