@@ -3,11 +3,12 @@ import type { Traits } from './match_lists.ts'
 /** How many entries that are the same as an old row are examined for the one with its `version`. */
 const mostExamined = 100
 
+/** What `pairUnchanged` tells about the entries in which nothing has changed but perhaps the category. */
 export interface Unchanged {
   count: number
-  /** The indexes of the entries that surely have their old numbers. */
+  /** The indexes of the unchanged entries that surely have their old numbers. */
   unmoved: readonly number[]
-  /** How many have the old `version`, too. */
+  /** How many unchanged entries have their old `version`, too. */
   versionCount: number
 }
 
