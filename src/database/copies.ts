@@ -139,9 +139,11 @@ export function noteCopiesIn(
  */
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {
   if (used.length === 0 || !(isHearted(table) || table === 'episodes')) return
+  // Episodes are chosen by their series, so that all their positions end up in the same row of it.
+  const place = table === 'episodes' ? 'series_id' : 'id'
   const pairs = db.values(
     `SELECT id, (SELECT copy.id FROM ${table} copy WHERE ${areCopies(table)}
-       ORDER BY copy.id IN (SELECT value FROM json_each(?)), copy.id LIMIT 1)
+       ORDER BY copy.id IN (SELECT value FROM json_each(?)), copy.${place} LIMIT 1)
      FROM ${table} own WHERE id IN (SELECT value FROM json_each(?))`,
     [gone, used],
   ) as [number, number][]

@@ -312,17 +312,26 @@ test.each(['m3u_url', 'xtream'] as const)(
   },
 )
 
-test('begun episodes stay begun when their series leaves two of its three categories', async () => {
-  const inGroups = (...groups: string[]) => ({
+test.each([
+  ['leaves two of its three categories', [['Drama']]],
+  ['is missing for a while', [[], ['New', 'Crime', 'Drama']]],
+])('episodes that an earlier version stored for each category stay begun when their series %s', async (_, next) => {
+  const inGroups = (groups: string[]) => ({
     ...first,
     series: groups.flatMap((group) => first.series.map((one) => ({ ...one, group }))),
   })
-  await addPlaylist('m3u_url', inGroups('New', 'Crime', 'Drama'))
-  await write(`INSERT INTO watch_progress SELECT 1, 'episode', min(id), provider_episode_id, 50, 99, 1 FROM episodes
-    GROUP BY provider_episode_id`)
+  await addPlaylist('m3u_url', inGroups(['New', 'Crime', 'Drama']))
+  await write(`
+    INSERT INTO episodes (playlist_id, series_id, provider_episode_id, season_number, episode_number, title, stream_url)
+      SELECT e.playlist_id, copy.id, provider_episode_id, season_number, episode_number, title, stream_url
+      FROM episodes e JOIN series own ON own.id = series_id JOIN series copy ON copy.name = own.name AND copy.id <> own.id;
+    INSERT INTO watch_progress
+      SELECT 1, 'episode', id, provider_episode_id, 50, 99, 1 FROM episodes WHERE episode_number % 2 = series_id % 3`)
   const marks = await listMarks()
-  list = inGroups('Drama')
-  await refresh('m3u_url')
+  for (const groups of next) {
+    list = inGroups(groups)
+    await refresh('m3u_url')
+  }
   expect(await listMarks()).toEqual(marks)
 })
 
