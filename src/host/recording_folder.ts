@@ -21,7 +21,9 @@ export class RecordingFolder implements RecordingFiles {
   async open(path: string, isContinued: boolean): Promise<RecordingFile> {
     const name = join(this.#documents, path)
     await mkdir(dirname(name), { recursive: true, mode: 0o700 })
-    const file = await open(name, isContinued ? 'a+' : 'w+', 0o600)
+    // Appends, so that what follows stands behind what is kept when `rejoin` removes something.
+    const file = await open(name, 'a+', 0o600)
+    if (!isContinued) await file.truncate()
     const { size, mtime } = await file.stat()
     return new GrowingFile(file, { bytes: size, writtenAt: mtime }, this.#room)
   }
@@ -82,12 +84,15 @@ class GrowingFile implements RecordingFile {
     this.#room = room
   }
 
-  async rejoin(start: Uint8Array) {
+  async rejoin(start: Uint8Array | null, keptBytes = this.bytes) {
     await this.#flush()
     this.#unsure = new Uint8Array()
-    this.#packetBytes = findPackets(start)?.distance ?? 1
-    this.#repeatedAt = this.#packetAt = await findLast(this.#file, start, this.bytes)
-    return this.#repeatedAt !== null
+    this.#packetBytes = (start && findPackets(start)?.distance) ?? 1
+    this.#repeatedAt = this.#packetAt = start && (await findLast(this.#file, start, this.bytes))
+    if (this.#repeatedAt !== null) return { at: this.#repeatedAt }
+    if (keptBytes < this.bytes) await this.#file.truncate(keptBytes)
+    this.bytes = keptBytes
+    return null
   }
 
   async write(all: Uint8Array) {

@@ -116,7 +116,7 @@ export class HlsCapture {
   async #write(addresses: readonly string[], place: number, listed: { at: number; seconds: number }) {
     const { file, note } = this.#capture
     try {
-      await writeStream(this.#capture, await this.#fetch(addresses[place]!), { mayRepeat: false, listed })
+      await writeStream(this.#capture, await this.#fetch(addresses[place]!), { listed })
       this.#refusals = 0
     } catch (error) {
       if (place === addresses.length - 1) throw error

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
 import { captureLimits } from './capture_limits.ts'
 import { captureStream } from './capture_stream.ts'
+import type { RecordingFile } from './recording_files.ts'
 
 /** The address of the host, from which recordings get their streams. */
 export const hostAddress = 'http://127.0.0.1/'
@@ -13,12 +14,16 @@ export const hostAddress = 'http://127.0.0.1/'
 export async function recordFor(seconds: number, http: HttpClient, startAt = new Date(), isLoginRefused = false) {
   const caught: number[] = []
   const notes = new Set<string>()
-  const file = {
+  const file: RecordingFile & { bytes: number } = {
     bytes: 0,
     writtenAt: new Date(),
-    rejoin: async () => false,
-    async write(bytes: Uint8Array) {
-      this.bytes += bytes.length
+    async rejoin(_, keptBytes = file.bytes) {
+      caught.length -= (file.bytes - keptBytes) / packetsOf(0).length
+      file.bytes = keptBytes
+      return null
+    },
+    async write(bytes) {
+      file.bytes += bytes.length
       caught.push(bytes[1]!)
     },
     async close() {},

@@ -16,10 +16,10 @@ export interface RecordingFile {
   /** When the file was last written to before it was opened. */
   readonly writtenAt: Date
   /**
-   * Looks for the beginning of the next stream in the file. If it is there, `write` leaves out what the file has
-   * already. False if it isn't there.
+   * Looks for the beginning of the next stream in the file, and returns its place. Then `write` leaves out what the file
+   * has already. If it isn't there, or no stream follows, this removes what stands behind `keptBytes`.
    */
-  rejoin(start: Uint8Array): Promise<boolean>
+  rejoin(start: Uint8Array | null, keptBytes?: number): Promise<{ readonly at: number } | null>
   /** Resolves when the file can take more. Fails when the disk is full. */
   write(bytes: Uint8Array): Promise<void>
   close(): Promise<void>

@@ -1,0 +1,62 @@
+import type { RecordingFile } from './recording_files.ts'
+
+/** Clips are short. A longer part is never removed, since it may belong to the channel after all. */
+const mostClipMs = 15_000
+
+/**
+ * Keeps clips out of a recording that some providers send in place of a refusal, such as "too many connections". A clip is
+ * noticed only later: the host says so, or the next connection sends the same again and nothing else. Until then it stands
+ * in the file.
+ */
+export class ClipGuard {
+  readonly #file: RecordingFile
+  /** What the last connection has added to the file. */
+  #part = { from: 0, to: 0, isShort: false, isClip: false }
+  #openedAt = 0
+  #bytesBefore = 0
+  #comesAgain = false
+
+  constructor(file: RecordingFile) {
+    this.#file = file
+  }
+
+  /** Called before each connection. */
+  open() {
+    this.#openedAt = performance.now()
+    this.#bytesBefore = this.#file.bytes
+    this.#comesAgain = false
+  }
+
+  /** Takes the beginning of a stream. Many providers repeat the last seconds on a new connection, which are left out. */
+  async begin(start: Uint8Array) {
+    if (this.#file.bytes === 0) return
+    const place = await this.#file.rejoin(start, this.#bytesWithoutClip)
+    this.#comesAgain = place?.at === this.#part.from
+    this.#bytesBefore = this.#file.bytes
+  }
+
+  /** Called after each connection. Returns whether it has added anything. */
+  close(): boolean {
+    const { bytes } = this.#file
+    const hasNew = bytes > this.#bytesBefore
+    const isShort = performance.now() - this.#openedAt < mostClipMs
+    if (hasNew) this.#part = { from: this.#bytesBefore, to: bytes, isShort, isClip: false }
+    else if (this.#comesAgain && this.#part.isShort) this.#part.isClip = true
+    return hasNew
+  }
+
+  /** Notes that the connection before this one has brought a clip. */
+  noteClip() {
+    this.#part.isClip = this.#part.isShort
+  }
+
+  /** Removes a clip with which the recording would end. */
+  async finish() {
+    if (this.#bytesWithoutClip < this.#file.bytes) await this.#file.rejoin(null, this.#bytesWithoutClip)
+  }
+
+  get #bytesWithoutClip(): number {
+    const { from, to, isClip } = this.#part
+    return isClip && to === this.#file.bytes ? from : this.#file.bytes
+  }
+}
