@@ -190,6 +190,8 @@ export class Casting implements CastingService {
     this.#looking.abort()
     this.#left = null
     await this.endSession()
+    // Otherwise the next run would look for a stream that has been stopped.
+    await this.#file.written
   }
 
   /**
