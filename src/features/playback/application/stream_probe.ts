@@ -217,8 +217,11 @@ async function watchPlayback(
   const { promise: settled, resolve: settle } = Promise.withResolvers<StreamFailure | null>()
   const startedAt = performance.now()
   let seen: { firstFrameMs: number; stats: PlaybackStats } | null = null
+  // The probe plays faster than a channel sends, so it mostly waits, also when the statistics come.
+  let hasPlayed = false
+  engine.playingChanges.listen((isPlaying) => (hasPlayed ||= isPlaying))
   engine.stats.listen((stats) => {
-    const isRadio = engine.isSoundOnly && engine.playing
+    const isRadio = engine.isSoundOnly && hasPlayed
     if (!stats.width && !isRadio) return
     seen = { firstFrameMs: seen?.firstFrameMs ?? performance.now() - startedAt, stats }
     const { videoBitrateKbps, audioBitrateKbps, audioCodec } = stats
