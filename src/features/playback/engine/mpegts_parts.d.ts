@@ -25,6 +25,7 @@ declare module 'mpegts.js/src/core/mse-controller.js' {
   export default class MSEController {
     constructor(config: Readonly<Record<string, unknown>>)
     on(event: 'error', handle: (error: { readonly msg: string }) => void): void
+    on(event: 'source_open', handle: () => void): void
     initialize(video: { getCurrentTime(): number; getReadyState(): number }): void
     getObjectURL(): string
     appendInitSegment(segment: Segment): void

@@ -69,6 +69,16 @@ export function playTransportStream(
   video.src = buffers.getObjectURL()
   let hasBegun = false
   let hasTracks = false
+  let isOpen = false
+  let isComplete = false
+  // The library would never return from a `sourceopen` event that comes after `endOfStream`, as with very short streams.
+  const endIfComplete = () => {
+    if (isOpen && isComplete) buffers.endOfStream()
+  }
+  buffers.on('source_open', () => {
+    isOpen = true
+    endIfComplete()
+  })
   worker.onmessage = ({ data: message }: MessageEvent<WorkerMessage>) => {
     switch (message.msg) {
       case 'init_segment':
@@ -87,7 +97,8 @@ export function playTransportStream(
         break
       case 'loading_complete':
         // Without any data, `endOfStream` would make the `<video>` complain of an unknown codec.
-        if (hasBegun) buffers.endOfStream()
+        isComplete = hasBegun
+        endIfComplete()
         // `hasTracks` alone doesn't tell whether anything plays: it stays false for a stream that has only sound.
         if (!hasBegun || (!hasTracks && video.readyState === 0)) endedEmpty()
         break
