@@ -28,8 +28,11 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
       const address = await Promise.race([capture.connect(), untilAborted(signal)])
       if (!address) break
       const answer = await openPart(capture, address)
-      if (hasBrokenOff) note('partial_gap')
-      if (!isPlaylist(answer)) await writeStream(capture, answer.body, { begin: (start) => clips.begin(start) })
+      const begin = async (start: Uint8Array) => {
+        const mayBeClip = await clips.begin(start)
+        if (hasBrokenOff && !mayBeClip) note('partial_gap')
+      }
+      if (!isPlaylist(answer)) await writeStream(capture, answer.body, { begin })
       else hasEnded = await hls.follow(answer)
     } catch (error) {
       if (error instanceof CaptureFailure) throw error
@@ -50,7 +53,7 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
     attempts = hasNew ? 1 : attempts + 1
     // A stream that isn't HLS has broken off here, and the gap is noted when the next one begins. HLS segments have
     // numbers, which tell if one is missing.
-    hasBrokenOff = !hls.isFollowing && file.bytes > 0
+    hasBrokenOff = !hls.isFollowing && clips.bytesWithoutClip > 0
     await pause(limits.reconnectDelaysMs[attempts - 1] ?? limits.reconnectDelaysMs.at(-1)!, signal)
   }
   await clips.finish()

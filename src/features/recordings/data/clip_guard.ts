@@ -27,12 +27,16 @@ export class ClipGuard {
     this.#comesAgain = false
   }
 
-  /** Takes the beginning of a stream. Many providers repeat the last seconds on a new connection, which are left out. */
-  async begin(start: Uint8Array) {
-    if (this.#file.bytes === 0) return
-    const place = await this.#file.rejoin(start, this.#bytesWithoutClip)
+  /**
+   * Takes the beginning of a stream. Many providers repeat the last seconds on a new connection, which are left out.
+   * Returns whether the last connection had begun in the same way, as with a clip.
+   */
+  async begin(start: Uint8Array): Promise<boolean> {
+    if (this.#file.bytes === 0) return false
+    const place = await this.#file.rejoin(start, this.bytesWithoutClip)
     this.#comesAgain = place?.at === this.#part.from
     this.#bytesBefore = this.#file.bytes
+    return this.#comesAgain
   }
 
   /** Called after each connection. Returns whether it has added anything. */
@@ -52,10 +56,11 @@ export class ClipGuard {
 
   /** Removes a clip with which the recording would end. */
   async finish() {
-    if (this.#bytesWithoutClip < this.#file.bytes) await this.#file.rejoin(null, this.#bytesWithoutClip)
+    if (this.bytesWithoutClip < this.#file.bytes) await this.#file.rejoin(null, this.bytesWithoutClip)
   }
 
-  get #bytesWithoutClip(): number {
+  /** How much of the file is known to belong to the channel. */
+  get bytesWithoutClip(): number {
     const { from, to, isClip } = this.#part
     return isClip && to === this.#file.bytes ? from : this.#file.bytes
   }
