@@ -34,7 +34,7 @@ export interface Refusal {
 
 /** What has to happen before the provider is asked for a stream. */
 export interface Step {
-  /** These streams end at once. */
+  /** The streams that end first. */
   readonly givesWay: readonly AccountStream[]
   /** How long to wait until the next look. 0: the provider can be asked. `Infinity`: recordings need all connections. */
   readonly waitMs: number
