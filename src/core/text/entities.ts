@@ -19,7 +19,10 @@ export function decodeEntities(text: string): string {
   return start === 0 ? text : (decoded + text.slice(start)).toWellFormed()
 }
 
-/** Removes control characters from a name. Names are printed in terminals too, which these could steer. */
+/**
+ * Removes control characters from a name, and accents that nobody could read. Names are printed in terminals too, which
+ * control characters could steer.
+ */
 export const withoutControls = (text: string) => withFewAccents(control.test(text) ? text.replace(controls, '') : text)
 
 /**

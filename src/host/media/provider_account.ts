@@ -232,9 +232,9 @@ export class ProviderAccount {
       return false
     }
     const isShort = now - course.openedAt < leastStreamMs
-    const isBesideOthers = others.some(([, { openedAt }]) => openedAt < course.askedAt) || this.hasTurn(stream)
+    const hasOlder = others.some(([{ state }, { openedAt }]) => state === 'open' && openedAt < course.askedAt)
     // The first time, the stream may just have broken.
-    const isClip = isShort && course.refusedAt !== null && isBesideOthers
+    const isClip = isShort && course.refusedAt !== null && (hasOlder || this.hasTurn(stream))
     if (isClip) this.noteRefused(stream, { answer: 'clip', isLimit: false })
     else if (isShort) course.refusedAt ??= now
     else this.limit.forgetLosses()
