@@ -8,8 +8,16 @@ test.each([
   ['للكبار فقط, فيديو للكبار, AR| للبالغين, أفلام إباحية, +١٨', true],
   ['18+, +18, 18 +, + 18, VOD+18, (18+) 2023, Young Adults 18+', true],
   ['X X X, x.x.x, A D U L T S, X-RATED, X Rated Movies, 18 PLUS, OVER 18, Playboy TV, Kids & Adults XXX', true],
-  ['XXXMOVIES, AdultsOnly, ADULTVOD, XXXADULT, UK XXXTV', true],
-  ['ＸＸＸ, 𝗔𝗗𝗨𝗟𝗧, ᴬᴰᵁᴸᵀ, 🔞, VIP 🔞 VOD, 1️⃣8️⃣➕, X\u200BXX, ХХХ', true],
+  [
+    'XXXMOVIES, AdultsOnly, ADULTVOD, XXXADULT, UK XXXTV, VODEROTIC, UKPLAYBOY, REALITYKINGS, SEXTV, VODX, XRATED',
+    true,
+  ],
+  [
+    'VIP18+, R18, R18+ MOVIES, RATED X, FR | 18ANS, 18PLUSVOD, FILMS (-18), ADULTOS MAYORES DE 18, DISNEY+ 18+, VOD+ 18',
+    true,
+  ],
+  ['FILMS X-FRANCE, XXXVIP, ADULT | SWIMSUIT, ADULTS: YOUNG, ADULTES SANS ENFANTS, ADULT ANIME', true],
+  ['ＸＸＸ, 𝗔𝗗𝗨𝗟𝗧, ᴬᴰᵁᴸᵀ, ᴀᴅᴜʟᴛ, 🔞, VIP 🔞 VOD, 1️⃣8️⃣➕, X\u200BXX, ХХХ', true],
   ['MOINS DE 18, PLUS DE 18, FILMS X, SOLO MAYORES DE 18, Prohibido a menores de 18', true],
   ['كبار فقط, للكبـــار, لِلكِبار, للراشدين, +۱۸', true],
   ['FÜR ERWACHSENE, DE | Erwachsene, FSK 18, FSK-18, AB 18, Sexfilme, Erotikfilme', true],
@@ -23,10 +31,18 @@ test.each([
   ['سكس, بورنو, الكبار فقط, ΕΡΩΤΙΚΑ, ΣΕΞ, SEKS, EROTYKA, DOROŚLI, EROTIEK, PORNÔ', true],
   ['ADULȚI, ДЛЯ ДОРОСЛИХ, ЗА ВЪЗРАСТНИ, ZA ODRASLE, PRO DOSPĚLÉ, FELNŐTTEKNEK', true],
   ['VUXENFILM, FOR VOKSNE, AIKUISVIIHDE, PËR TË RRITUR, ADULTS (NO KIDS)', true],
+  ['ЕРОТИКА, EROTSKI FILMOVI, PORRFILM, למבוגרים, بزرگسالان, سکسی, वयस्क, ผู้ใหญ่', true],
   ['Adult Swim, ADULT_SWIM_HD, Young Adult, Adult Contemporary, Essex, Middlesex, XXXL', false],
   ['Jeunes adultes, Adultère, Jóvenes adultos, Adultos jóvenes, Adulterio', false],
   ['للكبار والصغار, كبار النجوم, ٢٠١٨+', false],
-  ['2018+ MOVIES, +180 films, Canal+ 18, 1918, UK 18', false],
+  [
+    '2018+ MOVIES, +180 films, Canal+ 18, CANAL + 18, Disney+ 18, Apple TV+ 18, 1918, UK 18, DE 18, BEIN - 18, U18+U21',
+    false,
+  ],
+  [
+    'VOD | X-MAS, VOD | X GAMES, VIDÉOS X-TRA, CINEMAX VOD, LA SEXTA, adultswim, SUPER BOWL XXX, EDUCACIÓN DE ADULTOS, ΕΡΩΤΑΣ',
+    false,
+  ],
   [
     'Kids & Adults, Adults and Kids, Adult Animation, Sex Education, FOOTBALL UNDER 18, A & E, 2018 PLUS, FILMS X MEN, LIVE AB 18 UHR, AB 18:00',
     false,
