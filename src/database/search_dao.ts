@@ -1,10 +1,11 @@
 import { foldForSearch } from '../core/text/fold.ts'
+import { searchedWords } from '../core/text/searched_name.ts'
 import { whereCategoryVisible, whereTitleVisible } from './category_filters.ts'
 import { listedChannelColumns, type ListedChannel } from './channel_dao.ts'
-import type { Connection } from './connection.ts'
+import type { Connection, SqlValue } from './connection.ts'
 import { eachOnce } from './copies.ts'
 import { movies, series } from './schema.ts'
-import { pick, type RecordOf, type Rows, type Shape } from './table.ts'
+import { pick, Rows, type RecordOf, type Shape } from './table.ts'
 
 const foundMovieColumns = pick(
   movies,
@@ -37,9 +38,13 @@ export type FoundSeries = RecordOf<typeof foundSeriesColumns>
 /** The most channels, films or series that a search finds. */
 export const mostFound = 200
 
+/** How many letters of a text are searched for. SQLite refuses very long patterns. */
+const mostLetters = 100
+
 /**
- * Finds entries by a text in their names. Entries whose whole name is the text come first, then the others, both in the
- * playlist's order. Those that the user may not see are left out before `mostFound` counts.
+ * Finds entries by a text in their names. Entries whose whole name is the text come first, then those that have it as
+ * words of their own, then the others, each in the playlist's order. Names that have the text's words in another order,
+ * or with other signs between them, come last. Entries that the user may not see are left out before `mostFound` counts.
  */
 export class SearchDao {
   readonly #db: Connection
@@ -50,58 +55,57 @@ export class SearchDao {
 
   /** Finds channels by the provider's names and by those that the user gave them. */
   searchChannels(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
-    const wanted = foldedQuery(text)
-    return this.#db.select(
-      listedChannelColumns,
-      eachOnce(
-        'channels',
-        `playlist_id = ? AND is_hidden = 0 AND ${whereCategoryVisible}
-         AND (instr(name_folded, ?3) OR custom_name <> '' AND instr(fold_for_search(custom_name), ?3))`,
-        wholeNameFirst("iif(custom_name <> '', fold_for_search(custom_name), name_folded)"),
-      ),
-      [playlistId, excludedCategoryIds, wanted, mostFound, mostFound],
-    )
+    const names = "iif(custom_name <> '', name_folded || '|' || fold_for_search(custom_name), name_folded)"
+    const isVisible = `is_hidden = 0 AND ${whereCategoryVisible}`
+    return this.#search(listedChannelColumns, 'channels', names, isVisible, text, [playlistId, excludedCategoryIds])
   }
 
   searchMovies(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundMovie> {
-    return this.#searchTitles(foundMovieColumns, 'movies', playlistId, text, excludedCategoryIds)
+    const values = [playlistId, excludedCategoryIds]
+    return this.#search(foundMovieColumns, 'movies', 'name_folded', whereTitleVisible, text, values)
   }
 
   searchSeries(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundSeries> {
-    return this.#searchTitles(foundSeriesColumns, 'series', playlistId, text, excludedCategoryIds)
+    const values = [playlistId, excludedCategoryIds]
+    return this.#search(foundSeriesColumns, 'series', 'name_folded', whereTitleVisible, text, values)
   }
 
-  #searchTitles<S extends Shape>(
+  #search<S extends Shape>(
     columns: S,
-    table: 'movies' | 'series',
-    playlistId: number,
+    table: 'channels' | 'movies' | 'series',
+    name: string,
+    isVisible: string,
     text: string,
-    excludedCategoryIds: readonly number[],
+    values: readonly SqlValue[],
   ): Rows<RecordOf<S>> {
-    return this.#db.select(
-      columns,
-      eachOnce(
-        table,
-        `playlist_id = ?1 AND instr(name_folded, ?3) AND ${whereTitleVisible}`,
-        wholeNameFirst('name_folded'),
-      ),
-      [playlistId, excludedCategoryIds, foldedQuery(text), mostFound, mostFound],
+    const wanted = foldForSearch(text.slice(0, mostLetters)).trim()
+    const words = searchedWords(wanted)
+    const find = (isFound: string, rank: string, patterns: readonly string[], most: number) =>
+      this.#db.select(
+        columns,
+        eachOnce(table, `playlist_id = ?1 AND ${isFound} AND ${isVisible}`, `${rank},`),
+        // An empty text would be found in every name.
+        [...values, wanted || null, ...patterns, most, most],
+      )
+    // A short text is in most names. GLOB is faster than the function, and sorts out those where no word ends like it.
+    const found = find(
+      `instr(${name}, ?3)`,
+      `CASE WHEN ${name} || ' ' GLOB ?4 THEN rank_name(?3, ${name}) ELSE 2 END`,
+      [`*${words.at(-1)?.at(-1) ?? ''}[^a-z0-9]*`],
+      mostFound,
     )
+    if (found.length >= mostFound || words.length === 0) return found
+    // Here, too, GLOB sorts out most names: those that lack a word's letters in their order. The longest words are rarest.
+    const patterns = words
+      .toSorted((one, other) => other.length - one.length)
+      .map((word) => `*${Array.from(word).join('*')}*`)
+    const others = find(
+      `${patterns.map((_, i) => `${name} GLOB ?${4 + i}`).join(' AND ')}
+         AND NOT instr(${name}, ?3) AND rank_name(?3, ${name}) < 3`,
+      `rank_name(?3, ${name})`,
+      patterns,
+      mostFound - found.length,
+    )
+    return new Rows(found.heads, [...found.values, ...others.values])
   }
 }
-
-/**
- * SQL for ORDER BY that puts entries first whose whole name is the text. For "Up" these are also "Up (2009)", "EN - Up"
- * and "|FR| Up", but not "Wind-Up": what providers put before a name ends with certain signs or a hyphen between
- * spaces.
- */
-function wholeNameFirst(name: string): string {
-  const at = `instr(${name} || ' (', ?3 || ' (')`
-  const before = `substr(${name}, 1, ${at} - 1)`
-  const sign = `substr(rtrim(${before}), -1)`
-  return `CASE ${at} WHEN 0 THEN 1 ELSE substr(' - ' || ${before}, -3) <> ' - '
-    AND ${sign} NOT IN ('|', ':', ']', ')', '>') AND ${sign} NOT BETWEEN '\u2010' AND '\u2bff' END,`
-}
-
-/** The folded text to search for, or null if nothing is left of it. An empty text would be found in every name. */
-const foldedQuery = (text: string) => foldForSearch(text).trim() || null

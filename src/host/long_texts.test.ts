@@ -3,6 +3,7 @@ import { redactErrorText, redactLogLine } from '../core/log/redaction.ts'
 import { parseChannelNameTags } from '../core/text/channel_name_tags.ts'
 import { decodeEntities } from '../core/text/entities.ts'
 import { foldForSearch } from '../core/text/fold.ts'
+import { rankName } from '../core/text/searched_name.ts'
 import { cleanTitle } from '../core/text/title.ts'
 import { classifyM3uEntry } from '../features/catalogue/data/m3u_content.ts'
 import { readVodInfo } from '../features/catalogue/data/xtream_details.ts'
@@ -20,6 +21,7 @@ test.each<[string, (text: string) => unknown]>([
   ['a title', cleanTitle],
   ["a channel's name", parseChannelNameTags],
   ['a name for the search', foldForSearch],
+  ['a name that is searched', (name) => ['a', '1', 'x x', '1 a'].map((text) => rankName(text, name))],
   ['a text with references', decodeEntities],
   [
     'an entry of a list',

@@ -84,7 +84,9 @@ const framedEnd = /[^|\s]\s*\|[^|\s][^|]*\|$/
 const countryPrefix = /^(?:[[|(]\s*[A-Z0-9]{1,4}\s*[\]|)]|[A-Z0-9]{1,4}[:|])\s*/
 
 const noTags: readonly string[] = []
-const qualityTags = new Set('HD UHD FHD SD 4K 8K RAW 60FPS 50FPS HEVC H264 H265 3840P 2160P 1080P 720P'.split(' '))
+export const qualityTags: ReadonlySet<string> = new Set(
+  'HD UHD FHD SD 4K 8K RAW 60FPS 50FPS HEVC H264 H265 3840P 2160P 1080P 720P'.split(' '),
+)
 
 function isQualityTag(word: string): boolean {
   return word.length <= 5 && qualityTags.has(word.toUpperCase())

@@ -1,6 +1,7 @@
 import { DatabaseSync, constants, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { isDamagedDatabase } from '../../core/errors/sqlite_errors.ts'
 import { foldForSearch } from '../../core/text/fold.ts'
+import { rankName } from '../../core/text/searched_name.ts'
 import type { Connection, SqlValue } from '../../database/connection.ts'
 import { renewRows } from '../../database/live_list.ts'
 import { Rows, toSqlite, type ColumnHeads, type RecordOf, type Shape } from '../../database/table.ts'
@@ -50,6 +51,7 @@ export class SqliteConnection implements Connection {
     // SQLite's own lower() leaves É and Ж as they are.
     this.database.function('lower_case', { deterministic: true }, (text) => String(text ?? '').toLowerCase())
     this.database.function('fold_for_search', { deterministic: true }, (text) => foldForSearch(String(text ?? '')))
+    this.database.function('rank_name', { deterministic: true }, (text, name) => rankName(String(text), String(name)))
   }
 
   /**
