@@ -2,7 +2,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import type { CrashMechanism } from '../core/errors/crash_event.ts'
 import { failureKind } from '../core/errors/user_messages.ts'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
-import { pictureServerOf, setPictureServer } from '../core/network/images.ts'
+import { pictureSourceOf, setPictureSource } from '../core/network/images.ts'
 import { tellProgramEnds } from '../core/program_end.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
@@ -125,9 +125,9 @@ async function runStartupSequence() {
     .override(appDatabase, () => connected.database)
     .override(catalogue, () => connected.catalogue)
     .override(recorder, () => connected.recordings)
-  setPictureServer(() => {
+  setPictureSource(() => {
     const playlist = container.read(effectivePlaylist)
-    return playlist && pictureServerOf(playlist)
+    return playlist && pictureSourceOf(playlist)
   })
   const settings = loadSettings(connected)
   const environment = loadEnvironment(connected)

@@ -1,5 +1,5 @@
 import type { HttpClient } from '../core/network/http.ts'
-import { defaultUserAgent } from '../core/network/request_headers.ts'
+import { defaultUserAgent, type Headers } from '../core/network/request_headers.ts'
 import type { NetworkProbeService } from '../platform/contracts.ts'
 
 const patienceMs = 5000
@@ -13,12 +13,12 @@ export class NetworkProbe implements NetworkProbeService {
     this.#publicAddress = environment.PROBE_URL || 'https://www.cloudflare.com/cdn-cgi/trace'
   }
 
-  async reach(url: string) {
+  async reach(url: string, headers: Headers) {
     const startedAt = performance.now()
     const { status, body } = await this.#http({
       url,
       method: 'HEAD',
-      headers: { 'User-Agent': defaultUserAgent },
+      headers,
       connectTimeoutMs: patienceMs,
       receiveTimeoutMs: patienceMs,
       maxRedirects: 3,
@@ -29,6 +29,6 @@ export class NetworkProbe implements NetworkProbeService {
   }
 
   reachInternet() {
-    return this.reach(this.#publicAddress)
+    return this.reach(this.#publicAddress, { 'User-Agent': defaultUserAgent })
   }
 }

@@ -5,7 +5,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { picture } from '../../../tools/provider/picture.ts'
 import { configureLogger } from '../../core/log/logger.ts'
-import { cachedImageAddress, setPictureServer } from '../../core/network/images.ts'
+import { cachedImageAddress, pictureSourceOf, setPictureSource } from '../../core/network/images.ts'
+import { UserAgentPresets } from '../../core/network/request_headers.ts'
 import { closedPort, serveForTest } from '../../platform/node/fixture_server.ts'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { ImageCache } from './image_cache.ts'
@@ -45,6 +46,15 @@ function makeCache(hasRoom = true, http = httpTransport) {
   return { cache, find, failures }
 }
 
+/** Serves the pictures to a page. Returns a function that asks for one as the page does. */
+async function serveImages(cache: ImageCache) {
+  const route = imageRoute(cache)
+  const page = await serveForTest((request, response) => {
+    Promise.resolve(route(request, response, new URL(request.url!, 'http://host'))).catch(() => response.destroy())
+  })
+  return (address: string) => fetch(page.origin + cachedImageAddress(address, 'logo'))
+}
+
 test('the page gets pictures, and an error status for all else', async () => {
   const provider = await serveForTest(({ url }, response) => {
     const tooLarge = Buffer.concat([png, Buffer.alloc(3 * 1024 * 1024)])
@@ -57,12 +67,8 @@ test('the page gets pictures, and an error status for all else', async () => {
     else response.writeHead(404).end(png)
   })
   const { cache, failures } = makeCache()
-  const route = imageRoute(cache)
-  const page = await serveForTest((request, response) => {
-    Promise.resolve(route(request, response, new URL(request.url!, 'http://host'))).catch(() => response.destroy())
-  })
-  setPictureServer(() => near)
-  const ask = (address: string) => fetch(page.origin + cachedImageAddress(address, 'logo'))
+  const ask = await serveImages(cache)
+  setPictureSource(() => ({ server: near }))
 
   const logo = await ask(`${provider.origin}/logo`)
   expect([logo.status, logo.headers.get('content-type'), logo.headers.get('x-content-type-options')]).toEqual([
@@ -91,6 +97,26 @@ test('the page gets pictures, and an error status for all else', async () => {
   provider.requests.length = 0
   await ask(`${provider.origin}/missing`)
   expect(provider.requests, 'a broken address is not asked again at once').toHaveLength(0)
+})
+
+test('pictures are asked for with the playlist’s own user agent, whatever another one was refused', async () => {
+  const { origin, requests } = await serveForTest(({ headers }, response) => {
+    response.writeHead(headers['user-agent'] === UserAgentPresets.VLC ? 403 : 200).end(png)
+  })
+  const ask = await serveImages(makeCache().cache)
+  for (const [path, userAgent, status, sent] of [
+    ['a', 'VLC', 403, UserAgentPresets.VLC],
+    ['a', 'مشغل/1', 200, 'مشغل/1'],
+    ['b', 'TV\r\nX-Key: 1', 403, UserAgentPresets.VLC],
+    ['b', 'TiviMate', 200, UserAgentPresets.TiviMate],
+  ] as const) {
+    const playlist = { host: near, m3uUrl: null, homeAddress: '127.0.0.1', userAgent, customHeaders: {} }
+    setPictureSource(() => pictureSourceOf(playlist))
+    expect((await ask(`${origin}/${path}`)).status, userAgent).toBe(status)
+    expect(Buffer.from(requests.at(-1)!.headers['user-agent']!, 'latin1').toString()).toBe(sent)
+    // With the default user agent, the address stays as it was, so that the browser still knows its pictures.
+    expect(cachedImageAddress(origin, 'logo').includes('agent'), userAgent).toBe(status === 200)
+  }
 })
 
 test('a broken address is asked again after a minute, though the clock was set back', async () => {
@@ -127,10 +153,10 @@ test('pictures come back without a network, also after a restart', async () => {
   await makeCache().find(`${origin}/a`)
   const { cache, find } = makeCache()
   expect(await find(`${origin}/a`)).toEqual(png)
-  await cache.prefetchLogo(`${origin}/a`, near, never)
+  await cache.prefetchLogo(`${origin}/a`, { server: near }, never)
   expect(requests).toHaveLength(1)
   await cache.clearImageCache()
-  await cache.prefetchLogo(`${origin}/a`, near, never)
+  await cache.prefetchLogo(`${origin}/a`, { server: near }, never)
   expect(requests).toHaveLength(2)
 })
 
@@ -142,11 +168,11 @@ test('the logos of all playlists are kept, and on a disk without room for them n
   await utimes(join(folder, 'long unused'), new Date(0), new Date(0))
   await writeFile(join(folder, '0'), png)
   for (let i = 1; i < 25_000; i++) linkSync(join(folder, '0'), join(folder, `${i}`))
-  await makeCache().cache.prefetchLogo(`${origin}/a`, near, never)
+  await makeCache().cache.prefetchLogo(`${origin}/a`, { server: near }, never)
   await expect.poll(() => existsSync(join(folder, 'long unused'))).toBe(false)
   expect(await readdir(folder)).toHaveLength(25_001)
 
-  await makeCache(false).cache.prefetchLogo(`${origin}/b`, near, never)
+  await makeCache(false).cache.prefetchLogo(`${origin}/b`, { server: near }, never)
   expect(requests).toHaveLength(1)
 })
 

@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AppLogger } from '../../core/log/logger.ts'
 import type { HttpClient } from '../../core/network/http.ts'
+import type { PictureSource } from '../../core/network/images.ts'
 import type { HostReporter } from '../../core/network/network_health.ts'
 import type { ImagesService } from '../../platform/contracts.ts'
-import { ImageDownloads, type WantedPicture } from './image_downloads.ts'
+import { fetchKey, ImageDownloads, type WantedPicture } from './image_downloads.ts'
 import { ImageStore } from './image_store.ts'
 
 /** A picture that is older than this is still shown, but fetched anew for the next time. */
@@ -24,7 +25,7 @@ interface Fetching {
 export class ImageCache implements ImagesService {
   readonly #store: ImageStore
   readonly #downloads: ImageDownloads
-  /** The pictures that are being fetched, by kind and address. */
+  /** The pictures that are being fetched, by `fetchKey`. */
   readonly #fetching = new Map<string, Fetching>()
 
   constructor(
@@ -53,9 +54,9 @@ export class ImageCache implements ImagesService {
     return stored.picture
   }
 
-  async prefetchLogo(address: string, server: string | null, signal: AbortSignal) {
+  async prefetchLogo(address: string, source: PictureSource, signal: AbortSignal) {
     if (!this.#store.hasRoom()) return
-    const wanted = { kind: 'logo', address: new URL(address).href, server } as const
+    const wanted = { ...source, kind: 'logo', address: new URL(address).href } as const
     if (!(await this.#store.read(wanted))) await this.#wait(wanted, false, forever, signal)
   }
 
@@ -69,7 +70,7 @@ export class ImageCache implements ImagesService {
 
   /** Waits for a picture. All who want it wait for one fetch, which ends when none of them is left. */
   async #wait(wanted: WantedPicture, isUrgent: boolean, patienceMs: number, signal: AbortSignal) {
-    const key = `${wanted.kind} ${wanted.address}`
+    const key = fetchKey(wanted)
     const fetching = this.#fetching.get(key) ?? this.#start(key, wanted, isUrgent)
     fetching.askers++
     clearTimeout(fetching.timer)

@@ -1,6 +1,6 @@
 import { sendableError } from '../../core/errors/error_data.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
-import type { ImageKind } from '../../core/network/images.ts'
+import type { ImageKind, PictureSource } from '../../core/network/images.ts'
 import { failureKindOf, type HostReporter } from '../../core/network/network_health.ts'
 import { defaultUserAgent } from '../../core/network/request_headers.ts'
 import { readBytes, SizeLimitExceeded } from '../../core/network/response_body.ts'
@@ -28,12 +28,16 @@ export class ImageRefused extends Error {
   }
 }
 
-export interface WantedPicture {
+export interface WantedPicture extends PictureSource {
   readonly kind: ImageKind
   readonly address: string
-  /** The server of the playlist that names the picture. */
-  readonly server: string | null
 }
+
+/**
+ * Tells fetches apart. What one user agent is refused, another may get. A picture too large for a logo may still be
+ * shown as a poster.
+ */
+export const fetchKey = ({ kind, address, userAgent }: WantedPicture) => [kind, address, userAgent].join(' ')
 
 /** Downloads pictures from the internet: few at once, and none that has just failed. */
 export class ImageDownloads {
@@ -42,7 +46,7 @@ export class ImageDownloads {
   readonly #health: HostReporter
   readonly #turns = new Turns()
   readonly #findsHost = keptAnswers(systemResolvesHost)
-  /** What has failed lately, by address or host. */
+  /** What has failed lately, by `fetchKey` or host. */
   readonly #failures = new Map<string, { error: unknown; until: number }>()
 
   constructor(http: HttpClient, resolve: (host: string) => Promise<string[]>, health: HostReporter) {
@@ -63,21 +67,23 @@ export class ImageDownloads {
         if (isRefused && error.status === 429) {
           this.#turns.deferHost(host)
           if (attempt < 3) continue
-        } else if (isRefused && error.status < 500) this.#remember(address, error)
+        } else if (isRefused && error.status < 500) this.#remember(fetchKey(wanted), error)
         else if (error instanceof HttpFailure && error.kind === 'connectTimeout') this.#remember(host, error)
         throw error
       }
     }
   }
 
-  async #request({ kind, address, server }: WantedPicture, signal: AbortSignal): Promise<Buffer> {
+  async #request(wanted: WantedPicture, signal: AbortSignal): Promise<Buffer> {
+    const { kind, address, server, userAgent } = wanted
     const { host, hostname } = new URL(address)
-    for (const key of [address, host]) {
+    for (const key of [fetchKey(wanted), host]) {
       const failure = this.#failures.get(key)
       if (failure && performance.now() < failure.until) throw failure.error
     }
     const limit = AbortSignal.timeout(fetchLimitMs)
-    const target = await resolveStreamHost(address, { 'User-Agent': defaultUserAgent }, this.#resolve, this.#findsHost)
+    const headers = { 'User-Agent': userAgent ?? defaultUserAgent }
+    const target = await resolveStreamHost(address, headers, this.#resolve, this.#findsHost)
     const serverHost = URL.parse(server ?? '')?.hostname
     let response
     try {

@@ -17,8 +17,8 @@ export function imageRoute(cache: ImageCache): RequestHandler {
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      const wanted = { kind, address: url.href, server: searchParams.get('server') } as const
-      const picture = await cache.find(wanted, holdMs, gone.signal)
+      const source = { server: searchParams.get('server'), userAgent: searchParams.get('agent') }
+      const picture = await cache.find({ ...source, kind, address: url.href }, holdMs, gone.signal)
       if (!picture) {
         response.writeHead(307, { Location: pathname + search, 'Cache-Control': 'no-store' }).end()
         return

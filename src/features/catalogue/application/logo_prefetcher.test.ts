@@ -29,7 +29,7 @@ test('logos that may still come are asked for again, four at a time', async () =
   )
   const { signal } = new AbortController()
   const logos = Array.from({ length: 6000 }, (_, i) => `logo ${i}`)
-  await prefetcher.prefetchLogos([...Object.keys(failures), ...logos], null, signal)
+  await prefetcher.prefetchLogos([...Object.keys(failures), ...logos], { server: null }, signal)
   const count = (address: string) => asked.filter((other) => other === address).length
   expect(Object.keys(failures).map(count)).toEqual([1, 4, 4, 1])
   expect(waits.toSorted()).toEqual([1000, 1000, 2000, 2000, 4000, 4000])
@@ -37,7 +37,10 @@ test('logos that may still come are asked for again, four at a time', async () =
   expect(mostOpen).toBe(4)
 
   asked.length = 0
-  await Promise.all([prefetcher.prefetchLogos(logos, null, signal), prefetcher.prefetchLogos(['newer'], null, signal)])
+  await Promise.all([
+    prefetcher.prefetchLogos(logos, { server: null }, signal),
+    prefetcher.prefetchLogos(['newer'], { server: null }, signal),
+  ])
   expect(asked.length).toBeLessThan(10)
   expect(asked).toContain('newer')
 })

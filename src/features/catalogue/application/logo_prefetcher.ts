@@ -1,6 +1,7 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure } from '../../../core/network/http.ts'
+import type { PictureSource } from '../../../core/network/images.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { ImagesService } from '../../../platform/contracts.ts'
 import { WarningLimit } from '../data/warning_limit.ts'
@@ -25,7 +26,7 @@ export class LogoPrefetcher {
   }
 
   /** Fetches logos until the signal aborts. An earlier run that still goes on is ended. Never fails. */
-  async prefetchLogos(addresses: readonly string[], server: string | null, ending: AbortSignal) {
+  async prefetchLogos(addresses: readonly string[], source: PictureSource, ending: AbortSignal) {
     this.#running.abort()
     this.#running = new AbortController()
     const signal = AbortSignal.any([this.#running.signal, ending])
@@ -38,17 +39,17 @@ export class LogoPrefetcher {
     const fetchNext = async () => {
       for (const address of waiting) {
         if (signal.aborted) return
-        await this.#prefetch(address, server, signal, warnings)
+        await this.#prefetch(address, source, signal, warnings)
       }
     }
     await Promise.all(Array.from({ length: atOnce }, fetchNext))
     warnings.end()
   }
 
-  async #prefetch(address: string, server: string | null, signal: AbortSignal, warnings: WarningLimit) {
+  async #prefetch(address: string, source: PictureSource, signal: AbortSignal, warnings: WarningLimit) {
     for (const waitMs of [...retryWaitsMs, null]) {
       try {
-        return await this.#images.prefetchLogo(address, server, signal)
+        return await this.#images.prefetchLogo(address, source, signal)
       } catch (error) {
         if (signal.aborted) return
         const { status } = error as { status?: number }

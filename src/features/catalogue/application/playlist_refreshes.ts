@@ -1,6 +1,6 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
-import { pictureServerOf } from '../../../core/network/images.ts'
+import { pictureSourceOf } from '../../../core/network/images.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { noCounts, type ImportCounts, type ImportProgressCallback } from '../data/import_contract.ts'
@@ -203,7 +203,7 @@ export class PlaylistRefreshes {
       () => leaving.abort(),
     )
     await whileWanted(this.#runtime, playlist.id, (_, deleting) =>
-      this.#logos.prefetchLogos(addresses, pictureServerOf(playlist), AbortSignal.any([leaving.signal, deleting])),
+      this.#logos.prefetchLogos(addresses, pictureSourceOf(playlist), AbortSignal.any([leaving.signal, deleting])),
     )
     stop()
   }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
-import { pictureServerOf } from '../../../core/network/images.ts'
+import { pictureSourceOf, type PictureSource } from '../../../core/network/images.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
@@ -78,7 +78,7 @@ test('where the content came from tells where its pictures may come from, whatev
   const serverAfter = async (http: HttpClient) => {
     const refreshes = new PlaylistRefreshes({ ...runtime, http }, guides)
     await refreshes.refresh(playlistFromRow((await rowOf(id))!), false)
-    return pictureServerOf({ ...(await rowOf(id))!, host: 'http://tv.test' })
+    return pictureSourceOf({ ...(await rowOf(id))!, host: 'http://tv.test' }).server
   }
   const fromElsewhere: HttpClient = async (request) => ({ ...(await runtime.http(request)), homeAddress: undefined })
   expect(await serverAfter(runtime.http)).toMatch(/^http:\/\/(127\.0\.0\.1|\[::1\])$/)
@@ -116,7 +116,7 @@ test.each(['deleted', 'left for another one'])('no more logos are fetched of a p
   const { playlists } = runtime.database
   const [id, other] = [await addPlaylist({ lastUsedAt: now }), await addPlaylist()]
   const asked = Promise.withResolvers<AbortSignal>()
-  const prefetchLogo = async (_address: string, _server: string | null, signal: AbortSignal) => {
+  const prefetchLogo = async (_address: string, _source: PictureSource, signal: AbortSignal) => {
     asked.resolve(signal)
     await untilAborted(signal)
   }

@@ -2,6 +2,7 @@ import type { RequestListener } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider } from '../../../../tools/provider/provider.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { UserAgentPresets } from '../../../core/network/request_headers.ts'
 import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { Container } from '../../../core/state/container.ts'
@@ -16,7 +17,7 @@ configureLogger({ print: () => {} })
 async function probe(publicAddress: string, host: string, kind = 'xtream') {
   const store = await fixtureSettings()
   const networkProbe = new NetworkProbe(httpTransport, { PROBE_URL: publicAddress })
-  const playlists = { selectLivePlaylists: async () => [{ id: 1, kind, host, name: 'Home' }] }
+  const playlists = { selectLivePlaylists: async () => [{ id: 1, kind, host, name: 'Home', userAgent: 'TiviMate' }] }
   const c = new Container()
     .override(settingsStore, () => store)
     .override(platform, () => ({ networkProbe }) as never)
@@ -41,7 +42,9 @@ test('provider and internet are asked at once, and a failure of one doesn’t hi
     },
     { provider: null, outcome: { status: 200, elapsedMs: expect.any(Number) } },
   ])
-  expect(provider.requests[0]!.method).toBe('HEAD')
+  const [request] = provider.requests
+  expect([request!.method, request!.headers['user-agent']]).toEqual(['HEAD', UserAgentPresets.TiviMate])
+  expect(internet.requests[0]!.headers['user-agent']).toBe(UserAgentPresets.VLC)
 
   const secure = await startProvider({ https: true })
   onTestFinished(() => secure.close())

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { HttpFailure } from '../../../core/network/http.ts'
+import { sourceRequestHeaders } from '../../../core/network/request_headers.ts'
 import { storedServer } from '../../../core/network/server_address.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -21,7 +22,9 @@ export async function runNetworkProbe(c: Container): Promise<ProbeResult[]> {
   const address = await findProvider(c)
   const provider = address && { host: URL.parse(address.host)?.host ?? '', playlist: address.playlist }
   return Promise.all([
-    ...(address ? [outcomeOf(networkProbe.reach(address.host)).then((outcome) => ({ provider, outcome }))] : []),
+    ...(address
+      ? [outcomeOf(networkProbe.reach(address.host, address.headers)).then((outcome) => ({ provider, outcome }))]
+      : []),
     outcomeOf(networkProbe.reachInternet()).then((outcome) => ({ provider: null, outcome })),
   ])
 }
@@ -31,7 +34,9 @@ async function findProvider(c: Container) {
   try {
     const playlists = await c.read(appDatabase).playlists.selectLivePlaylists()
     const used = choosePlaylist(playlists, [c.read(selectedPlaylistId), c.read(defaultPlaylistSetting)])
-    return used?.kind === 'xtream' && used.host ? { host: storedServer(used.host), playlist: used.name } : null
+    if (used?.kind !== 'xtream' || !used.host) return null
+    const host = storedServer(used.host)
+    return { host, playlist: used.name, headers: sourceRequestHeaders({ ...used, host }, host) }
   } catch (error) {
     AppLogger.warn('network probe: the provider in use is not known', error)
     return null
