@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { configureLogger } from '../core/log/logger.ts'
-import type { HttpClient, HttpFailure, HttpRequest } from '../core/network/http.ts'
-import { createSourceHttpClient, streamTransport } from '../core/network/provider_client.ts'
+import { HttpFailure, type HttpClient, type HttpRequest } from '../core/network/http.ts'
+import { createHttpClient, createSourceHttpClient, streamTransport } from '../core/network/provider_client.ts'
 import { readText } from '../core/network/response_body.ts'
 import type { NetworkHealth } from '../core/network/network_health.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
@@ -87,7 +87,7 @@ test('a request without an answer is sent three times, with growing pauses', asy
 })
 
 test('a time-out that the user changes counts for the next request', async () => {
-  const { client, settings, sent } = await startNetwork()
+  const { client, settings, sent, platform } = await startNetwork()
   const { origin } = await serveForTest((_, response) => response.end())
   const ask = client()
   await ask({ url: origin })
@@ -99,11 +99,16 @@ test('a time-out that the user changes counts for the next request', async () =>
     [15_000, 120_000],
   ])
 
-  // The time for a stream's first answer follows the time limit for connecting.
+  // The time for the first answer, of a list or a stream, follows the longer time-out. If that is the one for
+  // connecting, the user hears that it has run out.
+  const send = vi.fn<HttpClient>().mockRejectedValue(new HttpFailure('receiveTimeout', 'nothing heard'))
+  const silent = createHttpClient({ http: send, settings, platform }, {}, { retry: false })
+  expect(await kindOf(silent({ url: origin }))).toBe('receiveTimeout')
   await settings.set('playback.connect_timeout_seconds', 60)
   await settings.set('playback.receive_timeout_seconds', 5)
-  const send = vi.fn()
-  await streamTransport(send, settings)({ url: origin })
+  expect(await kindOf(silent({ url: origin }))).toBe('connectTimeout')
+  expect(send.mock.calls.map(([{ answerTimeoutMs }]) => answerTimeoutMs)).toEqual([120_000, 60_000])
+  await kindOf(streamTransport(send, settings)({ url: origin }))
   expect(send).toHaveBeenCalledWith({
     url: origin,
     connectTimeoutMs: 60_000,

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { connectTimeoutSetting, receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { ChannelPreviewController, type ChannelPreviewState } from './channel_preview.ts'
@@ -150,6 +151,22 @@ test('a channel that sends nothing is left once the preview is given up: nobody 
     expect(preview.state.status).toBe('error')
   })
   expect(tv.engine.isDisposed).toBe(true)
+})
+
+test('a slow provider has as long to answer as in the player, and the picture then as long to go on as ever', async () => {
+  tv.c.set(connectTimeoutSetting, 15)
+  tv.c.set(receiveTimeoutSetting, 5)
+  await preview.preview(news, true)
+  await seconds(16)
+  expect(preview.state.status).toBe('loading')
+  tv.engine.start()
+  tv.engine.moveTo(1000)
+  await seconds(4)
+  expect(tv.engine.opened).toHaveLength(1)
+  await seconds(3)
+  await untilOpened(2)
+  await seconds(18)
+  expect(preview.state.status).toBe('error')
 })
 
 test('a picture that moves again after a while plays', async () => {

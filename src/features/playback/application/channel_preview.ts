@@ -2,7 +2,7 @@ import { networkHealth, platform } from '../../../platform/services.ts'
 import { failureTable } from '../../../core/errors/failure_table.ts'
 import { streamFailure, streamFailureOf, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
-import { receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
+import { connectTimeoutSetting, receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -15,7 +15,7 @@ import type { EngineSlot } from './engine_slot.ts'
 import { previewEngineFactory } from './engines.ts'
 import { findLiveSource } from './live_source.ts'
 import { PicturePlayer } from './picture_player.ts'
-import { PlaybackProgress } from './playback_progress.ts'
+import { pictureSeconds, PlaybackProgress } from './playback_progress.ts'
 import { warn } from './playback_reports.ts'
 import { sourceHeaders, type LiveChannelSource } from './playback_source.ts'
 import { PreviewRetries } from './preview_retries.ts'
@@ -228,7 +228,7 @@ export class ChannelPreviewController extends PicturePlayer {
     const { engine } = this.slot
     if (!engine || !this.#isHeard()) return
     const { status, channelId } = this.#state
-    switch (this.#progress.trouble(engine, this.container.read(receiveTimeoutSetting))) {
+    switch (this.#progress.trouble(engine, this.#patienceSeconds())) {
       case null:
         if (engine.playing) this.#notePlaying()
         break
@@ -241,6 +241,13 @@ export class ChannelPreviewController extends PicturePlayer {
         // Closes the stream. If it went on later, its sound would play while the preview shows the failure.
         if (this.#state.status === 'error') this.slot.release().catch(() => {}) // never fails
     }
+  }
+
+  /** How long nothing may move. Until the first picture, the provider has as long to answer as in the player. */
+  #patienceSeconds() {
+    const silenceSeconds = this.container.read(receiveTimeoutSetting)
+    if (this.#progress.playedMs > 0) return silenceSeconds
+    return Math.max(silenceSeconds, this.container.read(connectTimeoutSetting) + pictureSeconds)
   }
 
   #onError(failure: StreamFailure) {

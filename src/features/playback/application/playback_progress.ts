@@ -1,6 +1,8 @@
 import type { PlaybackStats, PlayerEngine } from '../player_engine.ts'
 import { FrozenPictureCheck } from './frozen_picture.ts'
 
+/** How long the first picture may take after the provider's answer. */
+export const pictureSeconds = 2
 const stalledAfterMs = 2000
 const jumpMs = 2000
 

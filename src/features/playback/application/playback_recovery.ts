@@ -8,6 +8,7 @@ import type { EngineSlot } from './engine_slot.ts'
 import type { NowPlaying } from './now_playing.ts'
 import type { PlaybackOpening } from './playback_opening.ts'
 import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
+import { pictureSeconds } from './playback_progress.ts'
 import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
 import {
   channelOf,
@@ -23,8 +24,6 @@ import { ReconnectCascade } from './reconnect_cascade.ts'
 import { isReasonClear, remedyFor, SecondChances } from './remedy.ts'
 
 const leastOpenSeconds = 12
-/** How long the first picture may take after the provider's answer. */
-const pictureSeconds = 2
 /** How long a channel must play to count as seen. One that fails earlier may be given up. */
 const seenMs = 3000
 /** How long a stream must play before another failure of the decoder gets a quick try again. */
