@@ -165,11 +165,18 @@ test('a connection is only changed when it works', async () => {
   await Promise.all([account, list].map((id) => repository.untilIdle(id)))
 })
 
-test('a login is tried with the user agent of its form', async () => {
+test('a login is tried with the user agent of its form, until the user leaves that', async () => {
   const login = { host: provider.address, username: 'demo', password: 'demo' }
   const draft = { name: 'TV', kind: 'xtream', ...login, m3uUrl: null, userAgent: 'Kodi 21', epgUrl: null } as const
   await repository.testXtreamCredentials(draft)
   expect(provider.requests.map(({ headers }) => headers['user-agent'])).toEqual([expect.stringMatching(/^Kodi/)])
+
+  provider.faults.set('slow', { seconds: 60 })
+  const leaving = new AbortController()
+  const trial = repository.testXtreamCredentials(draft, leaving.signal).catch(String)
+  await vi.waitUntil(() => provider.requests.length > 1)
+  leaving.abort()
+  expect(await trial).toContain('cancelled')
 })
 
 test('a playlist that the portal locks stays as it is', async () => {

@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
 import { createPlaylistHttpClient } from '../../../core/network/provider_client.ts'
 import { within } from '../../../core/state/within.ts'
 import { defaultUserAgent } from '../../../core/network/request_headers.ts'
@@ -175,10 +176,11 @@ export class PlaylistRepository {
     return account
   }
 
-  /** Tries a login and stores nothing. */
-  testXtreamCredentials(draft: PlaylistDraft): Promise<XtreamUserInfo> {
+  /** Tries a login until the signal aborts, and stores nothing. */
+  testXtreamCredentials(draft: PlaylistDraft, signal?: AbortSignal): Promise<XtreamUserInfo> {
     const source = { ...draft, customHeaders: {}, lastRefreshedAt: null }
-    return playlistXtreamClient(this.#runtime, source).getUserInfo()
+    const http: HttpClient = (request) => this.#runtime.http({ ...request, signal })
+    return playlistXtreamClient({ ...this.#runtime, http }, source).getUserInfo()
   }
 
   /** Deletes for good the playlists that can't be restored any more. */

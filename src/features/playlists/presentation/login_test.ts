@@ -1,5 +1,5 @@
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { isXtreamFormComplete, xtreamDraft, type XtreamFormValue } from '../../catalogue/application/playlist_drafts.ts'
@@ -23,6 +23,7 @@ export function useLoginTest(
 ): LoginTest {
   const c = useContainer()
   const [last, setLast] = useState<{ login: string; outcome: Async<XtreamUserInfo> } | null>(null)
+  const endTrial = useRef(() => {})
   // The playlist's name and guide aren't sent to the server, so that changing them starts no new test.
   const form = useMemo(
     () => ({ name: '', epgUrl: '', host, username, password, userAgentPreset, customUserAgent }),
@@ -33,21 +34,27 @@ export function useLoginTest(
 
   const run = useCallback(() => {
     if (!isComplete) return
+    const ending = new AbortController()
+    endTrial.current()
+    endTrial.current = () => ending.abort()
     setLast({ login, outcome: loading })
     // An answer is dropped if the login in the form has changed since.
     const tell = (outcome: Async<XtreamUserInfo>) => setLast((now) => (now?.login === login ? { login, outcome } : now))
     c.read(playlistWork)
-      .testXtreamCredentials(xtreamDraft(form))
+      .testXtreamCredentials(xtreamDraft(form), ending.signal)
       .then(
         (account) => tell(data(account)),
-        (error: unknown) => tell(failed(error)),
+        (error: unknown) => ending.signal.aborted || tell(failed(error)),
       )
   }, [c, isComplete, login, form])
 
   useEffect(() => {
     if (!isShown) return
     const timer = setTimeout(run, typingPauseMs)
-    return () => clearTimeout(timer)
+    return () => {
+      clearTimeout(timer)
+      endTrial.current()
+    }
   }, [run, isShown])
   return { outcome: last?.login === login ? last.outcome : null, run }
 }
