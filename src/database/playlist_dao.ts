@@ -158,7 +158,10 @@ export class PlaylistDao {
 
   /** The ids of all playlists, each with the guide revision that readers use. */
   listGuideRevisions(): [id: number, revision: number][] {
-    return this.#db.values('SELECT id, active_epg_revision FROM playlists') as [number, number][]
+    return this.#db.values('SELECT id, active_epg_revision FROM playlists WHERE deleted_at IS NULL') as [
+      number,
+      number,
+    ][]
   }
 
   newestStamp(): Date {

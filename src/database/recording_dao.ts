@@ -32,10 +32,6 @@ export class RecordingDao {
     return this.#select('WHERE id = ?', [id]).first() ?? null
   }
 
-  activeForPlaylist(playlistId: number): Rows<RecordingRow> {
-    return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
-  }
-
   /** Lists running and planned recordings, without the planned ones of deleted playlists. */
   listActive(): Rows<RecordingRow> {
     return this.#select(

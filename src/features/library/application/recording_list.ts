@@ -7,6 +7,7 @@ import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked } from './adult_content.ts'
 import { playlistList } from './playlist_state.ts'
+import { findAccount } from './shared_account.ts'
 
 /** The recordings of all playlists: running, planned and finished ones, the newest first. */
 export const allRecordings = provider('allRecordings', (ref) =>
@@ -18,12 +19,30 @@ export const allRecordings = provider('allRecordings', (ref) =>
   ),
 )
 
-const activeRecordings = keyed('activeRecordings', (ref, playlistId: number) =>
-  fromDatabase(ref, (db) => db.recordings.activeForPlaylist, [playlistId]),
+const activeRecordings = provider('activeRecordings', (ref) => fromDatabase(ref, (db) => db.recordings.listActive, []))
+
+/** The playlists and sources of the recordings that run, as one text: it stays equal while they only grow. */
+const runningSources = provider('runningSources', (ref) =>
+  JSON.stringify(
+    valueOr(latestOf(ref.watch(activeRecordings)), [])
+      .filter(({ status }) => status === 'running')
+      .map(({ playlistId, sourceKey }) => ({ playlistId, sourceKey })),
+  ),
 )
 
-export const isPlaylistRecording = keyed('isPlaylistRecording', (ref, playlistId: number): boolean =>
-  valueOr(latestOf(ref.watch(activeRecordings(playlistId))), []).some(({ status }) => status === 'running'),
+/** The account of a playlist, with the recordings that run there, also those of other playlists with this login. */
+export const playlistAccount = keyed('playlistAccount', (ref, playlistId: number) =>
+  findAccount(
+    valueOr(latestOf(ref.watch(playlistList)), []),
+    JSON.parse(ref.watch(runningSources)) as Pick<Recording, 'playlistId' | 'sourceKey'>[],
+    { playlistId },
+  ),
+)
+
+/** Whether a recording runs on the playlist's account. */
+export const isPlaylistRecording = keyed(
+  'isPlaylistRecording',
+  (ref, playlistId: number): boolean => ref.watch(playlistAccount(playlistId)).recordings.length > 0,
 )
 
 /** The fields of a recording that decide whether it may be seen. */

@@ -1,4 +1,5 @@
 import { isSecretParameter, redactStreamPathCredentials, redactUrlCredentials } from '../../../core/log/redaction.ts'
+import { decoded } from '../../../core/network/provider_login.ts'
 import { foldForSearch } from '../../../core/text/fold.ts'
 import type { Playlist } from '../../../database/records.ts'
 
@@ -110,11 +111,3 @@ function redactAddresses(name: string, value: string, base: string): string {
 }
 
 const absoluteAddress = /(?<![A-Za-z0-9+.-])[A-Za-z][A-Za-z0-9+.-]*:\/\/[^\s"'<>]+/
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text // not encoded
-  }
-}

@@ -2,6 +2,7 @@ import type { Recording } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { isAccountRefused } from '../../catalogue/application/refused_account.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
+import { readAccounts } from '../../library/application/shared_account.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
 /** What the relay needs from the recording that it serves. */
@@ -55,10 +56,11 @@ export class ChannelRelay {
     this.#open?.closing.abort()
     const closing = new AbortController()
     const signal = AbortSignal.any([this.#signal, closing.signal])
+    const { limit } = database.read((db) => readAccounts(db).find(this.#recording))
     const address = await new Promise<string>((resolve, reject) => {
       const { scheduledStartAt: startAt, programmeEndAt } = this.#recording
       const begunAt = this.#watcher.begunAt
-      const priority = { maxConnections: playlist.accountMaxConnections, startAt, programmeEndAt, begunAt }
+      const priority = { maxConnections: limit, startAt, programmeEndAt, begunAt }
       const tell = (address: string | null) => (address === null ? this.#watcher.giveWay() : resolve(address))
       platform.media.relayToRecorder(found.address, found.headers, priority, tell, signal).catch(reject)
     })

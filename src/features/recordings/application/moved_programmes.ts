@@ -1,32 +1,39 @@
 import { foldForSearch } from '../../../core/text/fold.ts'
 import type { AccessObjects } from '../../../database/access_objects.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
-import { recordingFromRow, type Recording } from '../../../database/records.ts'
+import type { Recording } from '../../../database/records.ts'
+import { readAccounts } from '../../library/application/shared_account.ts'
 import { planAnew } from './connection_plan.ts'
 
 /** How far a programme may have moved. If it seems to be more, it is another showing, which the user didn't choose. */
 const mostMovedMs = 6 * 3_600_000
 
 /**
- * The playlist's recordings that need other times or titles, since its new guide shows their programmes differently.
+ * The recordings that need other times or titles, since the playlist's new guide shows its programmes differently, or
+ * since they share an account with recordings of this playlist, which had another login before or was deleted.
  */
 export function findRescheduled(db: AccessObjects, playlistId: number): Recording[] {
-  const active = [...db.recordings.activeForPlaylist(playlistId)].map(recordingFromRow)
-  const followed = followProgrammes(active, ({ channelId, programmeEndAt }) => {
+  const isOwn = (recording: Recording) => recording.playlistId === playlistId
+  const accounts = readAccounts(db)
+    .list()
+    .filter(({ recordings }) => recordings.some(isOwn))
+  const own = accounts.flatMap(({ recordings }) => recordings.filter(isOwn))
+  const followed = followProgrammes(own, ({ channelId, programmeEndAt }) => {
     const channel = channelId === null ? null : db.channels.findById(channelId)
     if (!channel || !programmeEndAt) return []
     const [from, until] = [-mostMovedMs, mostMovedMs].map((ms) => new Date(programmeEndAt.getTime() + ms))
     return [...db.epgProgrammes.listChannelWindow(playlistId, channel.providerStreamId, from!, until!)]
   })
-  if (followed.every((recording, i) => recording === active[i])) return []
-  const limit = db.playlists.selectPlaylistById(playlistId)?.accountMaxConnections ?? 0
   const stateOf = (recording: Recording) => {
     const { scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, programTitleAtRecordTime } = recording
     const times = [scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt]
     return [...times.map(Number), programTitleAtRecordTime].join()
   }
-  const before = new Map(active.map((recording) => [recording.id, stateOf(recording)]))
-  return planAnew(followed, limit).filter((recording) => before.get(recording.id) !== stateOf(recording))
+  return accounts.flatMap(({ recordings, limit }) => {
+    const before = new Map(recordings.map((recording) => [recording.id, stateOf(recording)]))
+    const moved = recordings.map((recording) => followed[own.indexOf(recording)] ?? recording)
+    return planAnew(moved, limit).filter((recording) => before.get(recording.id) !== stateOf(recording))
+  })
 }
 
 type Programme = Pick<ChannelProgramme, 'id' | 'title' | 'start' | 'stop'>

@@ -6,6 +6,7 @@ import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import { isClockRight, whenClockIsRight } from '../../../platform/right_clock.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { readAccounts } from '../../library/application/shared_account.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
 import { returnedMinutes } from './connection_plan.ts'
@@ -49,7 +50,7 @@ export class RecordingControl {
   #alarms = ''
   #activeIds: readonly number[] = []
   /** For each playlist, the revision of the guide that its recordings follow. */
-  readonly #guides = new Map<number, number>()
+  #guides: ReadonlyMap<number, number> = new Map()
   /** Resolves once the system's clock is right. Before that nobody knows which recordings are over or still to come. */
   #rightTime: Promise<void> = Promise.resolve()
 
@@ -206,9 +207,7 @@ export class RecordingControl {
   /** Gives recordings back the last minutes that they had given up for one that has ended or was cancelled. */
   async #returnMinutes() {
     await this.#runtime.database.transaction((db) => {
-      const active = [...db.recordings.listActive()].map(recordingFromRow)
-      for (const [playlistId, recordings] of Map.groupBy(active, ({ playlistId }) => playlistId)) {
-        const limit = db.playlists.selectPlaylistById(playlistId)?.accountMaxConnections ?? 0
+      for (const { recordings, limit } of readAccounts(db).list()) {
         for (const { id, ...times } of returnedMinutes(recordings, limit)) db.recordings.adjustNeighbour(id, times)
       }
     })
@@ -216,10 +215,10 @@ export class RecordingControl {
 
   /** Moves recordings when a new guide has moved their programmes: the user chose the programme, not the time. */
   #followGuides(guides: readonly (readonly [playlistId: number, revision: number])[]) {
+    const before = this.#guides
+    this.#guides = new Map(guides)
     for (const [playlistId, revision] of guides) {
-      if (this.#guides.get(playlistId) === revision) continue
-      this.#guides.set(playlistId, revision)
-      logFailure(this.#followGuide(playlistId, revision))
+      if (before.get(playlistId) !== revision) logFailure(this.#followGuide(playlistId, revision))
     }
   }
 

@@ -12,8 +12,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistOf } from '../../playback/application/playback_source.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { findMask } from '../../library/application/category_exclusion.ts'
-import { playlistById } from '../../library/application/playlist_state.ts'
-import { visibleRecordings } from '../../library/application/recording_list.ts'
+import { playlistAccount, visibleRecordings } from '../../library/application/recording_list.ts'
 import type { RecordingAnswer, RecordingRequest } from '../application/new_recording.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { awakeBeforeMs, effectiveEndAt } from '../../library/application/recording.ts'
@@ -31,8 +30,8 @@ export async function startRecordNow(
   channel: RecordedChannel,
   programme: Programme = null,
 ) {
-  const playlist = c.read(playlistById(channel.playlistId))
-  const sparesPicture = playlist?.accountMaxConnections === 1 && isStreaming(c, playlist.id)
+  const { limit, playlistIds } = c.read(playlistAccount(channel.playlistId))
+  const sparesPicture = limit === 1 && isStreaming(c, playlistIds)
   await record(c, navigator, 'startRecordNow', channel, programme, sparesPicture)
 }
 
@@ -44,9 +43,10 @@ export const scheduleProgramme = (
   programme: NonNullable<Programme>,
 ) => record(c, navigator, 'scheduleProgramme', channel, programme)
 
-function isStreaming(c: Container, playlistId: number): boolean {
+function isStreaming(c: Container, playlistIds: readonly number[]): boolean {
   const { source } = c.read(paneController(0))
-  return c.read(channelPreview).state.channelId !== null || (source && playlistOf(source)?.id) === playlistId
+  const playing = source && playlistOf(source)
+  return c.read(channelPreview).state.channelId !== null || (playing !== null && playlistIds.includes(playing.id))
 }
 
 async function record(
