@@ -452,6 +452,7 @@ test('search finds what people type: without signs, with words in any order, and
 for (const { list, index } of [
   { list: ({ channels }: AccessObjects) => channels.listFavorites(1, []), index: 'idx_channels_pl_fav_sort' },
   { list: ({ channels }: AccessObjects) => channels.listRecentChannels(1), index: 'idx_channels_pl_last_watched' },
+  { list: ({ channels }: AccessObjects) => channels.listRecentOfAll(), index: 'idx_channels_pl_last_watched' },
   { list: ({ movies }: AccessObjects) => movies.listFavorites(1, []), index: 'idx_movies_pl_fav' },
   { list: ({ series }: AccessObjects) => series.listFavorites(1, []), index: 'idx_series_pl_fav' },
 ]) {

@@ -192,6 +192,16 @@ export class ChannelDao {
     )
   }
 
+  /** The 20 last watched channels of all playlists, newest first. */
+  listRecentOfAll(): Rows<ListedChannel> {
+    return this.#db.select(
+      listedChannelColumns,
+      `FROM channels WHERE playlist_id IN (SELECT id FROM playlists WHERE deleted_at IS NULL)
+         AND is_hidden = 0 AND last_watched_at IS NOT NULL
+       ORDER BY last_watched_at DESC, id LIMIT 20`,
+    )
+  }
+
   findLastWatchedId(playlistId: number): number | null {
     const [row] = this.#db.values(
       `SELECT id FROM channels WHERE playlist_id = ? AND last_watched_at IS NOT NULL
@@ -247,9 +257,10 @@ export class ChannelDao {
   }
 
   #lastWatchedNow(id: number): Date {
-    const newestOther = `SELECT last_watched_at FROM channels WHERE playlist_id = (SELECT playlist_id FROM channels WHERE id = ?)
-      AND last_watched_at IS NOT NULL AND id <> ? ORDER BY last_watched_at DESC LIMIT 1`
-    return stampLast(this.#db, newestOther, [id, id])
+    // Looks up the newest time of each playlist, since the index has the channels of a playlist together.
+    const newestOther = `SELECT max((SELECT last_watched_at FROM channels WHERE playlist_id = playlists.id
+      AND last_watched_at IS NOT NULL AND id <> ? ORDER BY last_watched_at DESC LIMIT 1)) FROM playlists`
+    return stampLast(this.#db, newestOther, [id])
   }
 
   /**

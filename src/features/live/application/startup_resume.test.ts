@@ -71,11 +71,18 @@ test.each([
   expect((await findChannelToResume(database, [null]))?.name).toBe(expected)
 })
 
-test('the channel comes from the wanted playlist, or from the first one when that is gone', async () => {
+test('the channel comes from the wanted playlist, or else from the one in which a channel was watched last', async () => {
   expect(await findChannelToResume(database, [null, null])).toBe(null)
-  const [first, second] = [addPlaylist([null]), addPlaylist([null])]
-  const playlists = await Promise.all([[99, second], [99]].map((wanted) => findChannelToResume(database, wanted)))
-  expect(playlists.map((channel) => channel?.playlistId)).toEqual([second, first])
+  const [first, second] = [addPlaylist([null]), addPlaylist([null, 'XXX'])]
+  const playlistOf = async (...wanted: (number | null)[]) => (await findChannelToResume(database, wanted))?.playlistId
+  expect([await playlistOf(99, second), await playlistOf(99)]).toEqual([second, first])
+  // The clock was ahead when the first playlist's channel was watched, and the last one watched of all is locked.
+  objects.channels.markWatched(1, new Date(Date.now() + 86_400_000))
+  objects.channels.markWatched(2)
+  objects.channels.markWatched(3)
+  expect([await playlistOf(null), await playlistOf(first)]).toEqual([second, first])
+  objects.playlists.softDelete(second)
+  expect(await playlistOf(null)).toBe(first)
 })
 
 test('a start decides once it knows the channel, and without one it stays home', () => {
