@@ -9,7 +9,7 @@ import { effectivePlaylistId, playlistList } from '../../library/application/pla
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { dismissExpiryNotice, playlistExpiryBanner } from '../../playlists/application/expiry_notice.ts'
 import { splitPosterFan } from './home_art.ts'
-import { homeRefreshBusy, homeRefreshOutcome, refreshFromHome } from './home_refresh.ts'
+import { homeRefreshBusy, homeRefreshOutcomes, refreshFromHome } from './home_refresh.ts'
 
 afterEach(() => vi.useRealTimers())
 
@@ -51,18 +51,27 @@ test('an account that is about to end is told until put away; one that has ended
   c.dispose()
 })
 
-test('a refresh ends when all is in, tells what is new, and a second press does nothing', async () => {
+test('each playlist is refreshed until all is in, tells what is new, and a second press does nothing', async () => {
+  let selected = 1
   const rest = Promise.withResolvers<void>()
   const refreshPlaylist = vi.fn(async () => ({ newChannels: 3, newCategories: 1 }))
   const work = { refreshPlaylist, untilIdle: () => rest.promise } as unknown as PlaylistRepository
-  const c = new Container().override(effectivePlaylistId, () => data(1)).override(playlistWork, () => work as never)
+  const c = new Container()
+    .override(effectivePlaylistId, () => data(selected))
+    .override(playlistWork, () => work as never)
   const refreshing = refreshFromHome(c)
   await refreshFromHome(c)
-  expect([c.read(homeRefreshBusy), c.read(homeRefreshOutcome)]).toEqual([true, null])
+  expect([c.read(homeRefreshBusy), c.read(homeRefreshOutcomes)]).toEqual([true, []])
+  selected = 2
+  c.invalidate(effectivePlaylistId)
+  expect(c.read(homeRefreshBusy)).toBe(false)
+  refreshPlaylist.mockRejectedValueOnce(new Error('down'))
+  await refreshFromHome(c)
   rest.resolve()
   await refreshing
-  expect(c.read(homeRefreshOutcome)).toEqual({ kind: 'done', newChannels: 3, newCategories: 1 })
-  refreshPlaylist.mockRejectedValue(new Error('down'))
-  await refreshFromHome(c)
-  expect([refreshPlaylist.mock.calls.length, c.read(homeRefreshOutcome)?.kind]).toEqual([2, 'network'])
+  expect(refreshPlaylist.mock.calls).toEqual([[1], [2]])
+  expect(c.read(homeRefreshOutcomes)).toEqual([
+    { playlistId: 2, kind: 'network' },
+    { playlistId: 1, kind: 'done', newChannels: 3, newCategories: 1 },
+  ])
 })
