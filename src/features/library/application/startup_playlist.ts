@@ -1,7 +1,7 @@
 import { logDebug } from '../../../core/log/logger.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
-import { selectPlaylist } from './playlist_selection.ts'
+import { replaceSelectedPlaylist } from './playlist_selection.ts'
 import { effectivePlaylistId, selectedPlaylistId } from './playlist_state.ts'
 
 /**
@@ -13,7 +13,7 @@ export function keepPlaylistSelected(c: Container): () => void {
     const id = valueOr(c.read(effectivePlaylistId), null)
     if (id === null || id === c.read(selectedPlaylistId)) return
     logDebug(`startup: selected playlist ${id}`)
-    selectPlaylist(c, id)
+    replaceSelectedPlaylist(c, id)
   }
   apply()
   return c.listen(effectivePlaylistId, apply)
