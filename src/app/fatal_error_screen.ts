@@ -1,4 +1,5 @@
 import { defineTexts, resolveLanguage, type Language } from '../core/translations/languages.ts'
+import { playlistForReload } from '../features/library/application/playlist_selection.ts'
 import { keyPressOf, type KeyName } from '../ui/focus/keys.ts'
 import { buildTypeScale, fontFamily, type TextStyle } from '../ui/type/type_scale.ts'
 
@@ -18,7 +19,10 @@ const texts = defineTexts({
 })
 
 const startedAfreshKey = 'startedAfreshAt'
-/** A program that fails twice within this time does so because of the open page, so the next start leads home. */
+/**
+ * A program that fails twice within this time does so because of the open page or playlist, so the next start leads home,
+ * to the default playlist.
+ */
 const soonMs = 60_000
 
 /**
@@ -40,6 +44,7 @@ export function showFatalErrorScreen() {
   const failsAgain = Date.now() - Number(sessionStorage.getItem(startedAfreshKey)) < soonMs
   const address = failsAgain ? '/home' : location.pathname + location.search
   const startAfresh = () => {
+    if (failsAgain) sessionStorage.removeItem(playlistForReload)
     sessionStorage.setItem(startedAfreshKey, String(Date.now()))
     location.replace(address)
   }

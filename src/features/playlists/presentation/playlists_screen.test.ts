@@ -225,6 +225,12 @@ test('home and live TV show the playlist that was chosen, and name it', async ()
   await page.waitForURL('**/live')
   await page.getByText('All channels').first().waitFor()
   await named('B')
+  // The playlist stays with a page that is loaded anew, but not for the next start.
+  await page.reload()
+  await page.getByText('All channels').first().waitFor()
+  await named('B')
+  const next = await program.open('/home')
+  await next.getByText('A', { exact: true }).first().waitFor()
 })
 
 test('an import that fails in the background says so, wherever the user is', async () => {
