@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
+import { directionMark } from '../../../core/text/isolated.ts'
 import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
@@ -35,10 +36,8 @@ export function announceFailedRecordings(c: Container) {
 }
 
 const texts = defineTexts({
-  told: inEveryLanguage((language) => {
-    // The first letter decides whether a notice reads from the left or the right. A title may be in another language,
-    // so a mark for the app's language comes before it.
-    const direction = language === 'ar' ? '\u200f' : '\u200e'
-    return (title: string, state: string, time: string) => `${direction}${title}: ${state} · ${time}`
-  }),
+  told: inEveryLanguage(
+    (language) => (title: string, state: string, time: string) =>
+      `${directionMark(language)}${title}: ${state} · ${time}`,
+  ),
 })

@@ -3,6 +3,7 @@ import { latestOf, valueOr, type Async } from '../../../../core/state/async.ts'
 import { provider, type Ref } from '../../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
 import { fromPromise } from '../../../../core/state/sources.ts'
+import { directionMark } from '../../../../core/text/isolated.ts'
 import type { DisplayCutout } from '../../../../platform/contracts.ts'
 import { platform } from '../../../../platform/services.ts'
 import { SectionAmbientBackdrop } from '../../../../ui/backdrop/section_ambient_backdrop.tsx'
@@ -143,7 +144,7 @@ const refreshNoticeMs = 3000
 /** Shows a notice with the results of refreshes, also when they ended while another page was open. */
 function useRefreshNotice() {
   const c = useContainer()
-  const text = homeTexts(useLanguage())
+  const language = useLanguage()
   const outcomes = useWatch(homeRefreshOutcomes)
   const last = useRef<{ told: readonly RefreshOutcome[]; at: number }>({ told: [], at: -Infinity })
   useEffect(() => {
@@ -159,15 +160,17 @@ function useRefreshNotice() {
     const told = [...shown.filter((old) => !ended.some(({ playlistId }) => playlistId === old.playlistId)), ...ended]
     last.current = { told, at: now }
     const isSelected = told.length === 1 && told[0]!.playlistId === valueOr(c.read(effectivePlaylistId), null)
+    const text = homeTexts(language)
     const lines = told.map((outcome) => {
       const news =
         outcome.kind === 'done'
           ? [text.newChannels(outcome.newChannels), text.newCategories(outcome.newCategories)]
           : [text[outcome.kind]]
-      return [isSelected ? null : nameOf(outcome), ...news].filter(Boolean).join(' · ')
+      const name = !isSelected && nameOf(outcome)
+      return (name ? [directionMark(language) + name, ...news] : news).join(' · ')
     })
     showAppSnackBar(c, lines.join('\n'), { durationMs: refreshNoticeMs })
-  }, [c, text, outcomes])
+  }, [c, language, outcomes])
 }
 
 const leaveWithinMs = 2000
