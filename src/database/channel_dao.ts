@@ -171,6 +171,13 @@ export class ChannelDao {
       .flat() as string[]
   }
 
+  /** Lists the addresses of 50 channels, which tell whose streams the playlist has. */
+  listSomeStreams(playlistId: number): string[] {
+    return this.#db
+      .values('SELECT stream_url FROM channels WHERE playlist_id = ? LIMIT 50', [playlistId])
+      .flat() as string[]
+  }
+
   /** Lists up to 50 channels whose logos can represent the playlist: the last watched, then favourites, then others. */
   listTopChannels(playlistId: number): Rows<RecordOf<typeof topChannelColumns>> {
     return this.#db.select(

@@ -7,7 +7,7 @@ import type { Recording } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked } from './adult_content.ts'
-import { isAdultRecording, visibleRecordings, type VisibleRecordings } from './recording_list.ts'
+import { isAdultRecording, playlistAccount, visibleRecordings, type VisibleRecordings } from './recording_list.ts'
 
 const [news, adults, none] = ['News', 'Adults', null].map((categoryName) => ({ categoryName }))
 test.each([
@@ -86,5 +86,40 @@ test('locked and hidden recordings leave the list, or lose their names while the
   await database.categories.setHidden([3], true)
   await vi.waitUntil(() => !shown().includes('open completed 5'))
   expect(shown()).toContain('locked running 6')
+  c.dispose()
+})
+
+test('a recording takes the connection of all playlists with its login, also of a list with the login in its streams', async () => {
+  await using runtime = await fixtureRuntime()
+  const { database } = runtime
+  const now = new Date()
+  const playlist = { name: 'TV', userAgent: '', createdAt: now, updatedAt: now }
+  const account = { kind: 'xtream', host: 'http://tv.test', username: 'ann', password: 'x', accountMaxConnections: 1 }
+  await database.playlists.insertPlaylist({ ...playlist, ...account })
+  for (const streams of [['http://tv.test/', 'http://tv.test:8080/live/ann/x/1.ts'], ['http://tv.test/1.ts']]) {
+    const playlistId = await database.playlists.insertPlaylist({
+      ...playlist,
+      kind: 'm3u_url',
+      m3uUrl: 'http://list.test',
+    })
+    const channels = streams.map((streamUrl) => ({ playlistId, providerStreamId: '', name: 'One', streamUrl }))
+    await database.transaction((db) => db.channels.insertChannels(channels))
+  }
+  const times = { scheduledStartAt: now, scheduledEndAt: now }
+  await database.recordings.insertRecording({
+    playlistId: 1,
+    status: 'running',
+    channelNameAtRecordTime: 'One',
+    ...times,
+  })
+  const c = new Container().override(appDatabase, () => database)
+  const accounts = [1, 2, 3].map(playlistAccount)
+  for (const each of accounts) c.listen(each, () => {})
+  const told = () => accounts.map((each) => [c.read(each).recordings.length, c.read(each).limit])
+  await expect.poll(told).toEqual([
+    [1, 1],
+    [1, 1],
+    [0, 0],
+  ])
   c.dispose()
 })

@@ -5,9 +5,10 @@ import { compileAdultCategoryPattern, isAdultCategory, type NamePattern } from '
 import type { RecordedChannel, RecordedSource } from '../../../database/channel_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { fromDatabase } from '../../../platform/services.ts'
+import { accountOf } from '../../catalogue/application/playlist_source.ts'
 import { adultContentUnlocked } from './adult_content.ts'
-import { playlistList } from './playlist_state.ts'
-import { findAccount } from './shared_account.ts'
+import { playlistById, playlistList } from './playlist_state.ts'
+import { accountInAddress, findAccount, type AccountUse, type SharedAccount } from './shared_account.ts'
 
 /** The recordings of all playlists: running, planned and finished ones, the newest first. */
 export const allRecordings = provider('allRecordings', (ref) =>
@@ -30,14 +31,28 @@ const runningSources = provider('runningSources', (ref) =>
   ),
 )
 
-/** The account of a playlist, with the recordings that run there, also those of other playlists with this login. */
-export const playlistAccount = keyed('playlistAccount', (ref, playlistId: number) =>
-  findAccount(
-    valueOr(latestOf(ref.watch(playlistList)), []),
-    JSON.parse(ref.watch(runningSources)) as Pick<Recording, 'playlistId' | 'sourceKey'>[],
-    { playlistId },
+/** An address in a playlist that holds a login, or null. */
+const streamWithLogin = keyed('streamWithLogin', (ref, playlistId: number) =>
+  fromDatabase(
+    ref,
+    (db) => db.channels.listSomeStreams,
+    [playlistId],
+    (addresses) => addresses.find(accountInAddress) ?? null,
   ),
 )
+
+/** The account of a playlist, with the recordings that run there, also those of other playlists with this login. */
+export const playlistAccount = keyed('playlistAccount', (ref, playlistId: number): SharedAccount<AccountUse> => {
+  const playlists = valueOr(latestOf(ref.watch(playlistList)), [])
+  const running = JSON.parse(ref.watch(runningSources)) as AccountUse[]
+  const playlist = ref.watch(playlistById(playlistId))
+  const isPlainList = playlist && !accountOf(playlist)
+  const sourceKey = isPlainList ? valueOr(latestOf(ref.watch(streamWithLogin(playlistId))), null) : null
+  const account = findAccount(playlists, running, { playlistId, sourceKey })
+  const isHere = (recording: AccountUse) =>
+    recording.playlistId === playlistId || account.recordings.includes(recording)
+  return { ...account, recordings: running.filter(isHere) }
+})
 
 /** Whether a recording runs on the playlist's account. */
 export const isPlaylistRecording = keyed(

@@ -29,13 +29,11 @@ test.each([
   const [first, second] = recordings.map((recording) => findAccount(playlists, recordings, recording))
   expect(first!.recordings).toEqual(isShared ? recordings : [recordings[0]])
   expect([second!.recordings.length, second!.limit]).toEqual(isShared ? [2, 1] : [1, 0])
-  // Without a recording, all that the playlist records counts.
-  expect(findAccount(playlists, recordings, { playlistId: 2 }).recordings).toContain(recordings[1])
 })
 
 test('the limit is what the provider has told last', () => {
   const playlists = [checked(1, 1), checked(3, 2), checked(2, 1), checked(4, null)].map(
     (answer, id) => ({ id, ...account('http://tv.test'), password: 'x', ...answer }) as unknown as Playlist,
   )
-  expect(findAccount(playlists, [], { playlistId: 0 }).limit).toBe(2)
+  expect(findAccount(playlists, [], { playlistId: 0, sourceKey: null }).limit).toBe(2)
 })

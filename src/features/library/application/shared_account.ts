@@ -4,8 +4,8 @@ import type { AccessObjects } from '../../../database/access_objects.ts'
 import { playlistFromRow, recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import { accountOf, type PlaylistSource } from '../../catalogue/application/playlist_source.ts'
 
-/** A playlist, or a recording of it. The channels in a list may belong to several accounts. */
-type Sharer = Pick<Recording, 'playlistId'> & Partial<Pick<Recording, 'sourceKey'>>
+/** A recording, or what tells its account. The channels in a list may belong to several accounts. */
+export type AccountUse = Pick<Recording, 'playlistId' | 'sourceKey'>
 
 /** An account at a provider, with all that shares its connections. */
 export interface SharedAccount<R> {
@@ -15,27 +15,22 @@ export interface SharedAccount<R> {
   readonly limit: number
 }
 
-/** Finds the account of a playlist or recording by its login, in the same way as the host does for each stream. */
-export function findAccount<R extends Sharer>(
+/** Finds the account of a recording by its login, in the same way as the host does for each stream. */
+export function findAccount<R extends AccountUse>(
   playlists: readonly (PlaylistSource & Pick<Playlist, 'id' | 'accountMaxConnections' | 'accountCheckedAt'>)[],
   recordings: readonly R[],
-  wanted: Sharer,
+  wanted: AccountUse,
 ): SharedAccount<R> {
   const known = new Map(playlists.map((playlist) => [playlist.id, accountOfPlaylist(playlist)]))
-  const accountsOf = ({ playlistId, sourceKey }: Sharer): readonly unknown[] => {
+  const accountsOf = ({ playlistId, sourceKey }: AccountUse): readonly unknown[] => {
     const found = [known.get(playlistId), sourceKey && accountInAddress(sourceKey)].filter(Boolean)
     return found.length > 0 ? found : [playlistId]
   }
   const accounts = accountsOf(wanted)
   const sharing = playlists.filter(({ id }) => id === wanted.playlistId || accounts.includes(known.get(id)))
-  const isWhole = wanted.sourceKey === undefined
   return {
     playlistIds: sharing.map(({ id }) => id),
-    recordings: recordings.filter(
-      (recording) =>
-        (isWhole && recording.playlistId === wanted.playlistId) ||
-        accountsOf(recording).some((account) => accounts.includes(account)),
-    ),
+    recordings: recordings.filter((recording) => accountsOf(recording).some((account) => accounts.includes(account))),
     // The provider's last answer counts. A playlist without one may just not have been refreshed yet.
     limit:
       sharing
@@ -49,7 +44,7 @@ export function findAccount<R extends Sharer>(
 export function readAccounts({ playlists, recordings }: AccessObjects) {
   const all = Array.from(playlists.selectLivePlaylists(), playlistFromRow)
   const active = Array.from(recordings.listActive(), recordingFromRow)
-  const find = (wanted: Sharer) => findAccount(all, active, wanted)
+  const find = (wanted: AccountUse) => findAccount(all, active, wanted)
   /** Lists the accounts that have recordings. */
   const list = () => {
     const accounts: SharedAccount<Recording>[] = []
@@ -66,7 +61,8 @@ function accountOfPlaylist(source: PlaylistSource): string | null {
   return login && accountName([URL.parse(login.host)?.hostname ?? login.host, login.username])
 }
 
-function accountInAddress(address: string): string | null {
+/** The account whose login an address holds, or null. */
+export function accountInAddress(address: string): string | null {
   const login = URL.canParse(address) ? loginOf(address) : null
   return login?.[1] ? accountName(login) : null
 }

@@ -13,7 +13,9 @@ const mostMovedMs = 6 * 3_600_000
  * since they share an account with recordings of this playlist, which had another login before or was deleted.
  */
 export function findRescheduled(db: AccessObjects, playlistId: number): Recording[] {
-  const isOwn = (recording: Recording) => recording.playlistId === playlistId
+  const isOwn = (recording: Pick<Recording, 'playlistId'>) => recording.playlistId === playlistId
+  // Most playlists record nothing, and there may be thousands.
+  if (!db.recordings.listActive().all().some(isOwn)) return []
   const accounts = readAccounts(db)
     .list()
     .filter(({ recordings }) => recordings.some(isOwn))
