@@ -156,7 +156,7 @@ export class PlaylistDao {
     return changes > 0
   }
 
-  /** The ids of all playlists, each with the guide revision that readers use. */
+  /** The ids of the playlists that aren't deleted, each with the guide revision that readers use. */
   listGuideRevisions(): [id: number, revision: number][] {
     return this.#db.values('SELECT id, active_epg_revision FROM playlists WHERE deleted_at IS NULL') as [
       number,
