@@ -5,7 +5,6 @@ import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useConfirmation } from '../../../../ui/controls/confirmation.ts'
 import { FocusSurfaceButton } from '../../../../ui/controls/focus_surface_button.tsx'
 import { SettingsRowCard } from '../../../../ui/controls/settings_row_card.tsx'
-import { StatusPanel } from '../../../../ui/controls/status_panel.tsx'
 import { focusRegistry } from '../../../../ui/focus/focus_registry.ts'
 import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
 import { Icon } from '../../../../ui/icons/icon.tsx'
@@ -30,11 +29,13 @@ export function ErrorLogSection() {
   return (
     <section className={styles.log}>
       <SettingsHeading>{text.title}</SettingsHeading>
-      <p className={styles.faint}>{text.hint}</p>
       {entries.length === 0 ? (
-        <StatusPanel icon="checked" title={text.none} message={text.noneHint} />
+        <p className={styles.faint}>
+          {text.none}. {text.noneHint}
+        </p>
       ) : (
         <>
+          <p className={styles.faint}>{text.hint}</p>
           <LogActions entries={entries} />
           <Entries entries={entries} />
         </>
