@@ -74,7 +74,7 @@ export function GuideToolbar({
               </FocusSurfaceButton>
               <div className={styles.window}>
                 <Icon name="time" size={20} />
-                <span dir="ltr">
+                <span>
                   <bdi>{clockTime(window.start)}</bdi> – <bdi>{clockTime(window.end)}</bdi>
                 </span>
               </div>

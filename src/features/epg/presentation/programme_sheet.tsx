@@ -79,10 +79,8 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
       <div className={styles.time}>
         <Icon name="time" size={20} />
         <span>
-          <bdi dir="ltr">
-            <bdi>{clockTime(start)}</bdi> – <bdi>{clockTime(stop)}</bdi>
-          </bdi>{' '}
-          · {localizations(language).runtime(Math.floor(minutes / 60), minutes % 60)}
+          <bdi>{clockTime(start)}</bdi> – <bdi>{clockTime(stop)}</bdi> ·{' '}
+          {localizations(language).runtime(Math.floor(minutes / 60), minutes % 60)}
         </span>
       </div>
       {details?.rating && isScore.test(details.rating) && (
