@@ -28,6 +28,7 @@ test('what becomes of the forms', () => {
   const account = { kind: 'xtream', name: 'TV', host: 'http://host', username: 'me', password: 'x', m3uUrl: null }
   expect(xtreamDraft({ ...login, epgUrl: ' ' })).toMatchObject({ ...account, epgUrl: null })
   expect(m3uDraft(list)).toMatchObject({ kind: 'm3u_url', m3uUrl: 'http://host/list.m3u', host: null })
+  expect(m3uDraft({ ...list, epgUrl: 'host/guide' }).epgUrl).toBe('http://host/guide')
   // Without a name, a playlist is called by its host.
   expect(xtreamDraft({ ...login, name: ' ', host: 'http://tv.example:8080/c' }).name).toBe('tv.example')
   expect(m3uDraft({ ...list, name: '' }).name).toBe('host')

@@ -1,4 +1,5 @@
 import { defaultUserAgent, UserAgentPresets } from '../../../core/network/request_headers.ts'
+import { withScheme } from '../../../core/network/server_address.ts'
 import { nameOrHost, readListAddress, readLogin } from '../xtream_address.ts'
 import type { PlaylistDraft } from './playlist_repository.ts'
 
@@ -73,6 +74,6 @@ function draftOf({ name, userAgentPreset, customUserAgent, epgUrl }: FormValue, 
   return {
     name: nameOrHost(name, address),
     userAgent: userAgentFromForm(userAgentPreset, customUserAgent, null),
-    epgUrl: epgUrl.trim() || null,
+    epgUrl: withScheme(epgUrl) || null,
   }
 }

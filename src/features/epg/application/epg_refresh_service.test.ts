@@ -214,7 +214,8 @@ test('the programmes of a channel never overlap', async () => {
 
 test("an account's own guide fills the gaps of the added ones, unless the user has it among them", async () => {
   const own = 'xmltv.php?username=me&password=a%2Bb'
-  const typed = `${origin}/typed`
+  // Earlier versions stored addresses as they were typed.
+  const typed = `${origin}/typed`.replace('http://', '')
   const id = await addPlaylist({ kind: 'xtream', host: origin, username: 'me', password: 'a+b', epgUrl: typed })
   await addSources(id, 'added')
   const { epgSources } = runtime.database

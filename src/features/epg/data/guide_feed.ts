@@ -1,6 +1,7 @@
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
 import { refuseDripping } from '../../../core/network/response_body.ts'
+import { withScheme } from '../../../core/network/server_address.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 
@@ -22,20 +23,23 @@ export function ownGuideUrl(
 ): string | null {
   const url = kind === 'xtream' && username && password ? URL.parse('/xmltv.php', host ?? '') : null
   if (url) url.search = new URLSearchParams({ username, password } as Record<string, string>).toString()
-  const isSource = (address: string) => sources.some((source) => comparable(source.url) === comparable(address))
+  const isSource = (address: string) => sources.some((source) => isSameAddress(source.url, address))
   return [epgUrl?.trim(), url?.href].find((address) => address && !isSource(address)) ?? null
 }
 
+/** Whether two addresses lead to the same guide, however they were typed. */
+export const isSameAddress = (one: string, other: string) => comparable(one) === comparable(other)
+
 function comparable(address: string): string {
-  const url = URL.parse(address)
+  const url = URL.parse(withScheme(address))
   url?.searchParams.sort() // sorting also turns "%2b" into "%2B"
   return url?.href ?? address
 }
 
-/** The feed's bytes as they arrive. */
+/** The feed's bytes as they arrive. Stored addresses may lack the "http://" at their beginning. */
 export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGenerator<Uint8Array> {
   try {
-    const { status, headers, body } = await http({ url })
+    const { status, headers, body } = await http({ url: withScheme(url) })
     if (status >= 400) {
       await body.cancel()
       throw new EpgFetchException(`HTTP ${status} fetching EPG from ${redactUrl(url)}`, { status })

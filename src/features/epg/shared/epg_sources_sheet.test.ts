@@ -65,7 +65,7 @@ test('what went wrong is told: with a source, with the same one again, and with 
   await openSheet(page)
   await page.getByText('EPG download failed (HTTP 503).').waitFor()
   await page.getByRole('button', { name: 'Add EPG source' }).click()
-  await page.getByLabel('XMLTV URL').fill('http://one/guide?password=secret ')
+  await page.getByLabel('XMLTV URL').fill('one/guide?password=secret ')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('This source is already in the list.').waitFor()
 
