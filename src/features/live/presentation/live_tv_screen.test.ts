@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
@@ -219,6 +219,29 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
   await page.setViewportSize({ width: 800, height: 400 })
   await page.getByRole('heading', { name: 'CATEGORIES' }).waitFor()
   await expect.poll(firstInView).toContain('Kids 284')
+})
+
+test.each([
+  'Documentaries and nature films from everywhere in the world',
+  'أفلام وثائقية عن الطبيعة والتاريخ من كل مكان في العالم',
+])('the end of a long category name comes into view while it has the focus: %s', async (name) => {
+  connection.run("UPDATE categories SET name = ? WHERE provider_category_id = 'News'", [name])
+  onTestFinished(() => void connection.run("UPDATE categories SET name = 'News' WHERE provider_category_id = 'News'"))
+  const page = await program.open('/live')
+  await focus(page, 'All channels')
+  const label = page.getByRole('button', { name }).getByText(name)
+  const isCut = () =>
+    label.evaluate((label) => {
+      const text = document.createRange()
+      text.selectNodeContents(label)
+      const [whole, seen] = [text.getBoundingClientRect(), label.getBoundingClientRect()]
+      return getComputedStyle(label).direction === 'rtl' ? whole.left < seen.left : whole.right > seen.right
+    })
+  expect(await isCut()).toBe(true)
+  await press(page, 'ArrowDown')
+  await expect.poll(isCut, { timeout: 20_000 }).toBe(false)
+  await press(page, 'ArrowUp')
+  expect(await isCut()).toBe(true)
 })
 
 test('where there are no channels, a button that helps has the focus or is reached', async () => {

@@ -4,6 +4,7 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import { runTextAtRest } from '../../../ui/controls/running_text.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -44,6 +45,7 @@ export function CategoryList({
         memoryKey={{ scope: 'liveTv', section: zone.zoneId }}
         policy="selectedFirst"
         preferredKey={() => categoryKey(c.read(chosen))}
+        onFocus={runTextAtRest}
         rows={rows}
         rowKey={keyOf}
         rowHeight={height}

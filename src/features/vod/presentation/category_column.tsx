@@ -4,6 +4,7 @@ import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import type { Category } from '../../../database/records.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import { runTextAtRest } from '../../../ui/controls/running_text.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useLayoutMetrics } from '../../../ui/layout/layout_metrics.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
@@ -46,6 +47,7 @@ export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFo
         resolve: (direction) => (direction === 'end' ? focus.entrance : undefined),
       }}
       ensureZone={(zoneId) => focus.ensure(zoneId)}
+      onFocus={runTextAtRest}
       onMoved={(key) => {
         clearTimeout(waiting.current?.timer)
         waiting.current = { key, timer: setTimeout(settle, settleMs) }
