@@ -28,7 +28,9 @@ export function FavoritesRailRow({
       radius={chip ? 'var(--pill-radius)' : 8}
       className={chip ? styles.chip : styles.row}
     >
-      <span className={styles.label}>{label}</span>
+      <span className={styles.label} dir="auto">
+        {label}
+      </span>
       <span className={styles.count}>{count}</span>
     </PressableSurface>
   )
