@@ -53,7 +53,11 @@ function GuideState({ id, refreshedAt }: { id: number; refreshedAt: Date | null 
   if (programmes.status === 'loading') return text.guideLoading
   if (programmes.status === 'error') return text.guideError
   const count = formatCount(language, programmes.value)
-  if (!refreshedAt) return programmes.value === 0 ? text.guideNotFetched : text.guidePending(count)
+  if (!refreshedAt) {
+    return (
+      <span className={styles.cut}>{programmes.value === 0 ? text.guideNotFetched : text.guidePending(count)}</span>
+    )
+  }
   return (
     <>
       <span className={styles.cut}>
