@@ -145,9 +145,9 @@ export class ProviderAccount {
     const startsInMs = startsIn(wanted)
     if (startsInMs > 0 && this.#isNeededUntilStart(wanted)) return hasToWait
 
-    // Where a picture has given way in vain, a recording past its programme may still be the reason.
-    const answer = course.refusal && `${course.refusal.answer}, beside a ${givesWay[0]?.use}`
-    if (givesWay.length > 0 && !this.hasTurn(wanted) && this.#vainTurns.begin(wanted.address, answer)) {
+    const [first] = givesWay
+    const answer = course.refusal?.answer ?? null
+    if (first && !this.hasTurn(wanted) && this.#vainTurns.begin(wanted.address, first.use, answer)) {
       // Many channels come on the air only when the programme starts, so the turn lasts beyond that.
       course.turn = { until: now + startsInMs + turnMs, others }
       course.refusedAt = course.asksAt = now
