@@ -244,7 +244,7 @@ export interface RecordingPriority {
   /** When the programme begins. Before that, this recording ends no other one. */
   readonly startAt?: Date
   /** When the programme ends. From then on, this recording gives way to the next one. Without a time, it never does. */
-  readonly programmeEndAt?: Date | null
+  programmeEndAt?: Date | null
   /** When the recording's first stream came. Null if none has come yet. */
   readonly begunAt?: Date | null
 }
@@ -276,6 +276,8 @@ export interface MediaService {
     ready: (address: string | null) => void,
     signal: AbortSignal,
   ): Promise<void>
+  /** Tells that a programme ends at another time than `relayToRecorder` was told, which gave this address. */
+  moveProgrammeEnd(address: string, programmeEndAt: Date | null): Promise<void>
   /** Changes the tracks, or goes to another place in the film. A new `source` event tells what to play from then on. */
   change(id: string, change: MediaChange): Promise<void>
   /**

@@ -21,6 +21,8 @@ export interface MediaSource {
    * source's id.
    */
   readonly secret: string
+  /** Set if a recorder gets the stream. */
+  readonly recording?: RecordingPriority
   answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
 }
 
@@ -84,6 +86,11 @@ export class MediaServer implements MediaService {
     return this.#relay(address, headers, ready, signal, { recording: priority, displaced: () => ready(null) })
   }
 
+  async moveProgrammeEnd(address: string, programmeEndAt: Date | null) {
+    const recording = this.#sources.get(sourceIn(new URL(address)))?.recording
+    if (recording) recording.programmeEndAt = programmeEndAt
+  }
+
   async #relay(
     address: string,
     headers: Headers,
@@ -96,7 +103,7 @@ export class MediaServer implements MediaService {
     // Recorders have no cookie, so their address holds the secret.
     const own = recorder ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
     const relay = new StreamRelay(client, address, `http://${own}/`)
-    const source: MediaSource = { secret, answer: (...asked) => relay.answer(...asked) }
+    const source: MediaSource = { secret, recording: recorder?.recording, answer: (...asked) => relay.answer(...asked) }
     this.add(id, source)
     ready(relay.address)
     await untilAborted(signal)
@@ -130,7 +137,7 @@ export class MediaServer implements MediaService {
     const { host = '', origin } = request.headers
     if (isFromConverter(request)) return this.#answerConverter(request, response)
     const address = new URL(request.url!, 'http://host')
-    const name = address.pathname.split('/')[1]!
+    const name = sourceIn(address)
     const source = this.#sources.get(name)
     const isProgram = name === source?.secret
     const ownName = isProgram ? `127.0.0.1:${this.#ownPort}` : ownHost(this.#key, this.#ownPort)
@@ -159,3 +166,6 @@ export class MediaServer implements MediaService {
     await source.answer(request, response, address)
   }
 }
+
+/** The id or secret of the source that an address of ours leads to. */
+const sourceIn = ({ pathname }: URL): string => pathname.split('/')[1]!

@@ -256,9 +256,19 @@ export class CaptureEngine {
     const capture = this.#running.get(id)!
     capture.end = end
     let file: RecordingFile | null = null
+    const begunAt = recording.startedAt ?? new Date()
+    const watcher = {
+      get begunAt() {
+        return capture.file?.bytes ? begunAt : null
+      },
+      // Ends the recording with its programme, since the next recording has taken the connection. Otherwise the minutes
+      // after the programme would count as missing.
+      giveWay: () => end.moveTo(relay.programmeEndAt ?? new Date()),
+    }
+    const relay = new ChannelRelay(this.#runtime, recording, source, watcher, over.signal)
     // Not awaited: an import may keep the row waiting, while the programme goes on.
     begun
-      .then((isWanted) => (isWanted ? this.#attend(id, () => file?.bytes ?? 0, end, over) : over.abort()))
+      .then((isWanted) => (isWanted ? this.#attend(id, () => file?.bytes ?? 0, end, relay, over) : over.abort()))
       .catch(() => over.abort())
     let note: CaptureEnd['note'] = isResumed ? 'partial_gap' : null
     let failure: CaptureEnd['failure'] = null
@@ -271,16 +281,6 @@ export class CaptureEngine {
       const mostFileBytes = recording.mostFileBytes ?? (await this.#shareOfDisk(id, file, begun))
       const caughtUntil = file.bytes > 0 && file.writtenAt > scheduledStartAt ? file.writtenAt : scheduledStartAt
       AppLogger.info(`recording: id=${id} ${isResumed ? 'goes on' : 'begins'}, channel="${source.channel.name}"`)
-      const begunAt = recording.startedAt ?? new Date()
-      const watcher = {
-        get begunAt() {
-          return capture.file?.bytes ? begunAt : null
-        },
-        // Ends the recording with its programme, since the next recording has taken the connection. Otherwise the
-        // minutes after the programme would count as missing.
-        giveWay: () => end.moveTo(recording.programmeEndAt ?? new Date()),
-      }
-      const relay = new ChannelRelay(this.#runtime, recording, source, watcher, over.signal)
       reason = await captureStream({
         id,
         connect: () => relay.address(),
@@ -332,7 +332,7 @@ export class CaptureEngine {
   }
 
   /** Until `over` aborts, stores the file's size from time to time, and ends the capture when the row says so. */
-  #attend(id: number, fileBytes: () => number, end: EndTime, over: AbortController) {
+  #attend(id: number, fileBytes: () => number, end: EndTime, relay: ChannelRelay, over: AbortController) {
     const { signal } = over
     const { recordings } = this.#runtime.database
     if (signal.aborted) return
@@ -347,6 +347,9 @@ export class CaptureEngine {
         ending = undefined
       }
       end.moveTo(row.scheduledEndAt)
+      relay.moveProgrammeEnd(row.programmeEndAt).catch((error: unknown) => {
+        AppLogger.warn(`recording ${id} may give way at the old end of its programme`, error)
+      })
     }
     const stopWatching = recordings.findById.watch([id], follow, (error) =>
       AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),

@@ -19,11 +19,12 @@ export interface RelayWatcher {
  */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
-  readonly #recording: Recording
+  #recording: Recording
   readonly #signal: AbortSignal
   readonly #watcher: RelayWatcher
   #source: ChannelToRecord
-  #open: { target: string; address: string; closing: AbortController } | null = null
+  /** `programmeEndAt`: when the programme ends, as far as the host knows. */
+  #open: { target: string; address: string; closing: AbortController; programmeEndAt: Date | null } | null = null
 
   constructor(
     runtime: WorkerRuntime,
@@ -54,18 +55,33 @@ export class ChannelRelay {
     const target = JSON.stringify(found)
     if (this.#open?.target === target) return this.#open.address
     this.#open?.closing.abort()
+    const { programmeEndAt } = this.#recording
     const closing = new AbortController()
     const signal = AbortSignal.any([this.#signal, closing.signal])
     const { limit } = database.read((db) => readAccounts(db).find(this.#recording))
     const address = await new Promise<string>((resolve, reject) => {
-      const { scheduledStartAt: startAt, programmeEndAt } = this.#recording
+      const { scheduledStartAt: startAt } = this.#recording
       const begunAt = this.#watcher.begunAt
       const priority = { maxConnections: limit, startAt, programmeEndAt, begunAt }
       const tell = (address: string | null) => (address === null ? this.#watcher.giveWay() : resolve(address))
       platform.media.relayToRecorder(found.address, found.headers, priority, tell, signal).catch(reject)
     })
-    this.#open = { target, address, closing }
+    this.#open = { target, address, closing, programmeEndAt }
     return address
+  }
+
+  /** When the recording's programme ends, by the newest guide. */
+  get programmeEndAt(): Date | null {
+    return this.#recording.programmeEndAt
+  }
+
+  /** Tells the host if the guide has moved the programme's end, until which the recording keeps its connection. */
+  async moveProgrammeEnd(programmeEndAt: Date | null) {
+    this.#recording = { ...this.#recording, programmeEndAt }
+    const open = this.#open
+    if (!open || Number(open.programmeEndAt) === Number(programmeEndAt)) return
+    await this.#runtime.platform.media.moveProgrammeEnd(open.address, programmeEndAt)
+    open.programmeEndAt = programmeEndAt
   }
 
   /** Asks the provider whether the login or the account is why it sends nothing. */
