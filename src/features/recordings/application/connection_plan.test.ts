@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Recording, RecordingStatus } from '../../../database/records.ts'
-import { planConnections, returnedMinutes } from './connection_plan.ts'
+import { planAnew, planConnections, returnedMinutes } from './connection_plan.ts'
 import { programmeMarginMs, wakeLeadMs } from '../../library/application/recording.ts'
 
 const at = (time: string) => new Date(`2026-03-07T${time.length > 5 ? time : `${time}:00`}Z`)
@@ -104,6 +104,15 @@ for (const { next, end } of [
     expect(clock(returned.find(({ id }) => id === 1)?.endAt)).toBe(end)
   })
 }
+
+test.each([
+  { first: '21:10', next: '22:00', ends: ['21:10:00', '22:05:00'] },
+  { first: '22:00', next: '21:30', ends: ['22:05:00', '21:35:00'] },
+])('one until $first ends at $ends.0 if the next one, until $next, has to wait', ({ first, next, ends }) => {
+  const active = [recording(1, '20:00', first, 'running'), recording(2, '21:00', next)]
+  const planned = planAnew(active as unknown as Recording[], 1)
+  expect(planned.map(({ scheduledEndAt }) => clock(scheduledEndAt))).toEqual(ends)
+})
 
 test('of two that had given up their last minutes, one has them back where there is no room for both', () => {
   const cut = [1, 2].map((id) => ({ ...recording(id, '20:00', '21:00', 'running'), scheduledEndAt: at('21:00') }))
