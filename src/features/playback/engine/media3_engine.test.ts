@@ -347,9 +347,10 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
-  // Two films whose sound has an HLS list of its own. No list names the codec of the first one's sound. Of the second
-  // one, only the picture has to go through ffmpeg.
+  // Films whose sound has an HLS list of its own. No list names the codec of the first one's sound, nor do the segments
+  // of the second tell it to the host. Of the third, only the picture has to go through ffmpeg.
   make('-map 1 -c:a ac3 ac3.m3u8')
+  make('-map 1 -c:a ac3 -hls_segment_type fmp4 -hls_fmp4_init_filename ac3.mp4 ac3InMp4.m3u8')
   make('-map 1 -c:a aac aac.m3u8')
   make('-map 0 -c:v libx264 -preset ultrafast even.m3u8')
   make(
@@ -357,6 +358,7 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   for (const [name, picture, sound] of [
     ['ownSound', 'even', 'ac3'],
+    ['ownMp4', 'even', 'ac3InMp4'],
     ['ownPicture', 'woven', 'aac'],
   ]) {
     const rendition = `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",DEFAULT=YES,URI="${sound}.m3u8"`
@@ -374,6 +376,7 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
     { file: 'hevc' },
     { file: 'master' },
     { file: 'ownSound' },
+    { file: 'ownMp4' },
     { file: 'ownPicture' },
     { file: 'looped', seconds: 24, to: 11.5 },
   ]) {

@@ -251,13 +251,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#playback = play(this.video, url, {
       bufferSeconds: this.#bufferSeconds,
       startSeconds: isTransportStream ? 0 : (clocksOf(stream.state).aimSeconds ?? 0),
-      failed: (failure) => {
-        if (!isNewest()) return
-        const at = this.#placeIn(stream)
-        // The browser doesn't know a codec that the HLS list names, so the host has to convert the stream.
-        const isRefused = failure.kind === 'codec'
-        this.#happened(stream, isRefused ? { what: 'refused', at } : { what: 'playerFailed', failure, at })
-      },
+      // Hears of the failure a moment later: it may stop the player, whose library must first finish its present step.
+      failed: (failure) => queueMicrotask(() => isNewest() && this.#playerFailed(stream, failure)),
       endedEmpty: () => isNewest() && this.#happened(stream, { what: 'foundNothing' }),
       tracksChanged: () => this.trackChanges.emit(this.tracks),
     })
@@ -265,6 +260,13 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (isTransportStream) this.#settle(stream, isNewest)
     else this.#happened(stream, { what: 'placed' })
     this.#startPicture()
+  }
+
+  #playerFailed(stream: OpenStream, failure: StreamFailure) {
+    const at = this.#placeIn(stream)
+    // The browser doesn't know a codec that the HLS list names, so the host has to convert the stream.
+    const isRefused = failure.kind === 'codec'
+    this.#happened(stream, isRefused ? { what: 'refused', at } : { what: 'playerFailed', failure, at })
   }
 
   /**

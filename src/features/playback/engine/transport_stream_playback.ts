@@ -61,9 +61,7 @@ export function playTransportStream(
   worker.postMessage({ cmd: 'init', param: [{ type: 'mpegts', cors: true, withCredentials: true, url }, config] })
   worker.postMessage({ cmd: 'start' })
   const buffers = new ExactBuffers(config)
-  let isStopped = false
-  // Reports the failure a moment later: `failed` may stop the library, which must first finish its present step.
-  const fail = (message: string) => queueMicrotask(() => isStopped || failed(streamFailure('decode', message)))
+  const fail = (message: string) => failed(streamFailure('decode', message))
   buffers.on('error', ({ msg }) => fail(msg))
   buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
   video.src = buffers.getObjectURL()
@@ -110,7 +108,6 @@ export function playTransportStream(
   video.addEventListener('playing', prepareWorker, { once: true })
   const stopLooking = passHoles(video)
   return () => {
-    isStopped = true
     stopLooking()
     giveBack(worker)
     buffers.destroy()
