@@ -37,6 +37,18 @@ test('a table that arrives damaged changes nothing', () => {
   expect(reader.programme).toBe(programme)
 })
 
+test('the last picture of one codec does not come as the first of the next', () => {
+  const tablesOf = (type: number, mime: string) => {
+    const streams = [stream(type, 0x100, 'video', mime, 'und')]
+    return new StreamFilter({ number: 7, clockPid: 0x100, streams }, streams).tables
+  }
+  const picture = Buffer.concat([Buffer.of(0x47, 0x41, 0, 0x10, 0, 0, 1, 0xe0, 0, 0), Buffer.alloc(178)])
+  const reader = new TransportStreamReader()
+  reader.read(Buffer.concat([tablesOf(2, 'video/mpeg2'), picture]))
+  const next = tablesOf(0x1b, 'video/avc')
+  expect(reader.read(next)).toEqual(next)
+})
+
 test('the tables of chosen streams come beside the streams, whatever their PIDs', () => {
   const streams = [
     stream(0x1b, 0x1000, 'video', 'video/avc', 'und'),

@@ -170,10 +170,8 @@ export class TransportStreamReader {
     const { streams } = programme
     this.programme = programme
     for (const { pid, mime } of streams) {
-      const known = this.#units.get(pid)
-      if (known?.mime === mime) continue
-      known?.end(this.#passed)
-      this.#units.set(pid, new WholeUnits(mime))
+      // Leaves out the old codec's last picture, which would be passed on as one of the new codec.
+      if (this.#units.get(pid)?.mime !== mime) this.#units.set(pid, new WholeUnits(mime))
     }
   }
 
