@@ -30,6 +30,7 @@ function segmentFrom(seconds: number, tables = aac!) {
 /** Opens a channel with this playlist. `give` answers for the provider, and `ask` asks for a file as the page does. */
 function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBuffer>) {
   const told: MediaEvent[] = []
+  const sent: Buffer[] = []
   const { signal } = new AbortController()
   const content = new HlsContent(
     {
@@ -50,12 +51,14 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
   async function ask(name: string, headers = {}) {
     let status = 0
     const writeHead = (given: number) => void (status = given)
-    const response = Object.assign(new Writable({ write: (_, __, done) => done() }), { writeHead })
+    const response = Object.assign(new Writable({ write: (chunk: Buffer, _, done) => done(void sent.push(chunk)) }), {
+      writeHead,
+    })
     const asked = new URL(`http://host/?url=${base}${name}`)
     await content.serve({ headers } as IncomingMessage, response as unknown as ServerResponse, asked, signal)
     return status
   }
-  return { content, told, ask }
+  return { content, told, sent, ask }
 }
 
 test.each([
@@ -112,6 +115,16 @@ test('a channel that had to be converted stays so when its next segment has anot
     forms.push(content.present({ audio: null, subtitle: null, atSeconds: 0 }).form)
   }
   expect(forms).toEqual(['hls', 'transportStream', 'transportStream'])
+})
+
+test('a segment in MP4 arrives as it was sent, though it looks like packets somewhere', async () => {
+  const list = '#EXTM3U\n#EXTINF:4,\n0.m4s\n'
+  const segment = Buffer.alloc(2000)
+  for (const at of [100, 288, 476]) segment[at] = 0x47
+  const { sent, ask } = channelOf(list, (name) => (name === 'list' ? list : segment))
+  await ask('list')
+  await ask('0.m4s')
+  expect(sent.at(-1)).toEqual(segment)
 })
 
 test('only what its lists have named is fetched', async () => {
