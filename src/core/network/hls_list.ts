@@ -73,6 +73,13 @@ export const isHlsList = (text: string) => text.trimStart().startsWith('#EXTM3U'
 export const placeOfSegment = ({ segments }: HlsList, wanted: string, firstByte: number): number =>
   segments.findIndex(({ address, bytes }) => address === wanted && (!bytes || bytes.start === firstByte))
 
+/**
+ * Whether a channel counts its segments anew, as after a restart of its encoder. `next` is the number that was expected
+ * to come next. Slightly lower numbers are those of an outdated playlist.
+ */
+export const countsAnew = ({ firstNumber, segments }: HlsList, next: number): boolean =>
+  firstNumber + 2 * segments.length < next
+
 /** Reads a playlist as forgivingly as players do: spaces, empty lines and addresses without a tag do no harm. */
 export function readHlsList(text: string, address: string): HlsList {
   const all = text.split('\n').map((line) => line.trim())

@@ -44,6 +44,7 @@ test.each([
   { when: 'the newest one is late', lists: ['7: a b c', '8: b c d'], refused: ['c'], come: 'a b c d' },
   { when: 'the very last one is late', lists: ['7: a b c'], refused: ['c'], come: 'a b c' },
   { when: 'the provider counts anew', lists: ['70: a b c', '0: b c d', '1: c d e'], come: 'a b c d e' },
+  { when: 'each server counts for itself', lists: ['7: a b c', '70: b c d', '9: c d e'], come: 'a b c d e' },
   {
     when: 'parts of one file get new numbers',
     lists: ['70: f@0 f@5 f@10', '0: f@0 f@5 f@10 f@15'],

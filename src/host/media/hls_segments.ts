@@ -1,4 +1,4 @@
-import { placeOfSegment, type HlsList, type HlsSegment } from '../../core/network/hls_list.ts'
+import { countsAnew, placeOfSegment, type HlsList, type HlsSegment } from '../../core/network/hls_list.ts'
 import { pause } from '../../core/pause.ts'
 
 /** How many segments before the end of a live playlist we begin, as players do. */
@@ -45,11 +45,11 @@ export async function* liveSegments(
     }
     const { segments, firstNumber, isComplete, targetSeconds } = list
     const end = firstNumber + segments.length
-    // Much lower segment numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated
-    // list.
-    if (next === null || end < next - segments.length) {
+    if (next === null || next < firstNumber || countsAnew(list, next)) {
+      // The last segment may be listed under another number, since each server of a provider may count for itself.
       const known = last ? placeOfSegment(list, last.address, last.bytes?.start ?? 0) : -1
-      next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1
+      if (known >= 0) next = firstNumber + known + 1
+      else if (next === null || next > firstNumber) next = end - segmentsBehind
     }
     for (next = Math.max(next, firstNumber); next < end; next++) {
       const segment = segments[next - firstNumber]!
