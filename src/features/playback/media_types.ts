@@ -13,6 +13,7 @@ const labels: Readonly<Record<string, string>> = {
   'video/mpeg2': 'mpeg2',
   'video/mp4v-es': 'mpeg4',
   'audio/mp4a-latm': 'aac',
+  'audio/latm': 'aac',
   'audio/mpeg': 'mp3',
   'audio/ac3': 'ac3',
   'audio/eac3': 'eac3',

@@ -476,6 +476,10 @@ export class HlsContent implements MediaContent {
     this.#context.tell({ type: 'tracks', tracks: [...tracks.list] })
     const usual = planTracks(tracks.list, { audio: null, subtitle: null })
     if (this.#isChannel && needsFfmpeg(usual, this.#context.request.decodes)) this.#leaveSegments()
+    // The browser's library leaves out AAC in LATM frames without a word.
+    if (usual.audio?.mime === 'audio/latm' && !this.#leaveSegments()) {
+      this.#context.tell({ type: 'trackDropped', kind: 'audio', mime: usual.audio.mime })
+    }
     this.#context.announce()
   }
 }

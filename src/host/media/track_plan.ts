@@ -30,7 +30,7 @@ export function planTracks(tracks: readonly MediaTrack[], { audio, subtitle, isS
 export const isFirstOfKind = (track: MediaTrack | null) => track === null || track.id.endsWith(':0')
 
 /** Codecs that every Chromium plays out of a transport stream. */
-const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/mpeg', 'audio/mp2'])
+const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/latm', 'audio/mpeg', 'audio/mp2'])
 
 /** Interlaced H.264 counts as a codec of its own: browsers decode it, but show stripes where something moves. */
 export const interlacedAvc = 'video/avc;interlaced'

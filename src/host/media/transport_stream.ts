@@ -237,7 +237,7 @@ const streamTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kin
   0x04: ['audio', 'audio/mp2'],
   0x0f: ['audio', 'audio/mp4a-latm'],
   0x10: ['video', 'video/mp4v-es'],
-  0x11: ['audio', 'audio/mp4a-latm'],
+  0x11: ['audio', 'audio/latm'],
   0x1b: ['video', 'video/avc'],
   0x24: ['video', 'video/hevc'],
   0x42: ['video', 'video/cavs'],
