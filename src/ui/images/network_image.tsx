@@ -48,7 +48,7 @@ export function usePicture({ address, kind, fit = 'cover', position = '', inset 
     const frame = ref.current!
     let image: HTMLImageElement | undefined
     const load = () => {
-      if (!isWebImageAddress(address)) return
+      if (!isWebImageAddress(address)) return latestMissing.current?.()
       const picture = Object.assign(new Image(), { className: styles.image, decoding: 'async', draggable: false })
       Object.assign(picture.style, { objectFit: fit, objectPosition: position })
       if (inset > 0)
