@@ -186,7 +186,9 @@ export class ItemWindow {
     if (this.#scroller!.offsetHeight === 0) return
     const anchor = this.#anchor()
     const start = this.#start
+    const focused = this.#focused()
     let isArranged = true
+    let hasFocusedGrown = false
     for (const { target, borderBoxSize } of entries) {
       const at = this.#elements.indexOf(target as HTMLElement)
       if (at < 0) continue
@@ -194,10 +196,14 @@ export class ItemWindow {
       const size = this.#axis.sizeIn(borderBoxSize[0]!)
       if (size > 0) this.#usualSize = size
       this.#sizes.set(this.#config!.itemKeys[index]!, size)
-      if (Math.abs(this.#places[index + 1]! - this.#places[index]! - this.#config!.gap - size) > 0.1) isArranged = false
+      const grownBy = size - (this.#places[index + 1]! - this.#places[index]! - this.#config!.gap)
+      if (Math.abs(grownBy) > 0.1) isArranged = false
+      if (index === focused && grownBy > 0.1) hasFocusedGrown = true
     }
     if (entries.some(({ target }) => !this.#elements.includes(target as HTMLElement))) this.#measure()
     if (!isArranged || this.#start !== start) this.#arrange(anchor)
+    // The list may have scrolled to the focused item before that was measured. A page that a finger scrolls stays.
+    if (hasFocusedGrown && focusTree.highlightMode !== 'touch' && this.roomAfter(focused) < 0) this.#rest(focused)
     this.#update()
   }
 
