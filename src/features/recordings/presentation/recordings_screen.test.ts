@@ -158,8 +158,10 @@ test('the card stays while another recording begins, and what is stopped on it k
   for (let day = 1; day <= 20; day++) await record(5, `Later ${day}`, day * 24 * hourMs)
   await page.getByRole('button', { name: 'The film', exact: true }).getByText('Recording…').waitFor()
   await focus(page, 'Recording now: The match')
-  await page.waitForTimeout(500)
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowDown')
+  await focus(page, 'The film')
+  // After an arrow, OK counts at once.
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('button', { name: 'Recording now: The film' }).waitFor()
   await focus(page, 'The match')
   // The stopped recording stands behind 20 scheduled ones, so the list has to scroll.

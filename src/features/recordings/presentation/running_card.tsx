@@ -4,6 +4,9 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Recording } from '../../../database/records.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { directionOf } from '../../../ui/focus/focus_zone.ts'
+import { keyPressOf } from '../../../ui/focus/keys.ts'
+import { whenUserActs } from '../../../ui/focus/user_acts.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -15,6 +18,7 @@ import styles from './running_card.module.css'
 
 /**
  * How long the card ignores presses once it has the focus. The second of two quick presses must not stop a recording.
+ * But OK works at once if an arrow has led to the card, since the user means this recording then.
  */
 const restMs = 500
 /** How long a new card ignores presses that may have been meant for the card before it. */
@@ -37,13 +41,22 @@ export function RunningCard({
 }) {
   const language = useLanguage()
   const text = texts(language)
-  const [shownAt] = useState(() => performance.now())
-  const focusedAt = useRef(shownAt)
-  useEffect(() => node.listen((hasFocus) => hasFocus && (focusedAt.current = performance.now())), [node])
-  const press = (since: number) => {
-    const now = performance.now()
-    if (now - since >= restMs && (!isNext || now - shownAt >= nextRestMs)) stop()
-  }
+  const [tapCountsFrom] = useState(() => performance.now() + (isNext ? nextRestMs : restMs))
+  const okCountsFrom = useRef(tapCountsFrom)
+  useEffect(() => {
+    let isArrow = false
+    const stopHearing = whenUserActs((act) => {
+      isArrow = act instanceof KeyboardEvent && directionOf(keyPressOf(act).key) !== null
+    })
+    const stopListening = node.listen((hasFocus) => {
+      if (hasFocus) okCountsFrom.current = isArrow ? 0 : Math.max(tapCountsFrom, performance.now() + restMs)
+    })
+    return () => {
+      stopHearing()
+      stopListening()
+    }
+  }, [node, tapCountsFrom])
+  const pressIfDue = (from: number) => performance.now() >= from && stop()
   const { startedAt, channelNameAtRecordTime } = recording
   const title = recordingTitle(recording, isMasked, language)
   const isNothingThere = useIsNothingThere(recording)
@@ -53,8 +66,8 @@ export function RunningCard({
       label={`${text.recordingNow}: ${title}`}
       radius={12}
       className={styles.card}
-      onSelect={() => press(focusedAt.current)}
-      onTap={() => press(shownAt)}
+      onSelect={() => pressIfDue(okCountsFrom.current)}
+      onTap={() => pressIfDue(tapCountsFrom)}
     >
       {isMasked ? (
         <span className={styles.lock}>
