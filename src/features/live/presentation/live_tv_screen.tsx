@@ -11,6 +11,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlaylistExpiryStrip } from '../../playlists/shared/playlist_expiry_strip.tsx'
 import { lacksGuide } from '../../epg/application/guide_programmes.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
+import { channelPreview } from '../../playback/application/players.ts'
 import { putLiftedBack } from '../application/channel_moves.ts'
 import { categoryChannels } from '../../library/application/channel_lists.ts'
 import { editMode, isEditing } from '../../library/application/edit_mode.ts'
@@ -29,8 +30,11 @@ import { UprightToolbar } from './upright_toolbar.tsx'
 /** The categories, the channels and the preview, side by side. */
 export function LiveTvScreen() {
   const c = useContainer()
+  const { tickersEnabled } = usePage()
   const isEdited = useWatch(isEditing)
   const isUpright = useLayout(isNarrowPortrait)
+  // A picture that comes from the player plays here even before the lists are there, so it must also end without them.
+  useEffect(() => (tickersEnabled ? () => c.read(channelPreview).release() : undefined), [c, tickersEnabled])
   useBackHandler(() => {
     const { isOn, lift } = c.read(editMode)
     if (lift) putLiftedBack(c)

@@ -25,7 +25,6 @@ export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean 
     for (const stop of stops) stop()
     // Ends the editing too. Otherwise all lists of the program would go on showing the hidden channels.
     finishEditing(c)
-    c.read(channelPreview).release()
   }
 }
 

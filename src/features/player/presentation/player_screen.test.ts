@@ -81,7 +81,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await focus(page, 'News 29 HD')
 })
 
-test('Down plays the next channel, a channel key leads out of one that is gone, and Back leaves the provider', async () => {
+test('Down plays the next channel, a channel key leads out of one that is gone, and Back leads to the list, where the picture goes on', async () => {
   const page = await program.open('/player/1/1')
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
@@ -97,9 +97,25 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
   // The page's address has changed with the channel, so a reload opens the new one.
   await page.reload()
   await page.getByRole('heading', { name: 'News 29' }).waitFor()
+  await expect.poll(() => isPlaying(page)).toBe(true)
   await leavePlayer(page)
+  await focus(page, 'News 29 HD')
+  expect(await page.evaluate(() => document.querySelector('video')!.volume)).toBe(1)
+  expect([pathOf(page), await isPlaying(page), provider.openStreams]).toEqual(['/live', true, 1])
+})
+
+test('on an upright phone, a second Back at once also ends the picture that goes on in live TV', async () => {
+  const viewport = { width: 390, height: 844 }
+  const page = await program.open('/player/1/1', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await page.evaluate(async () => {
+    for (let presses = 0; presses < 2; presses++) {
+      for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key: 'Escape' }))
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+  })
+  await expect.poll(() => pathOf(page)).toBe('/home')
   await expect.poll(() => provider.openStreams).toBe(0)
-  expect(pathOf(page)).toBe('/live')
 })
 
 test('a channel plays again after the host has died', async () => {
@@ -224,7 +240,8 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   await expect.poll(heard).toEqual([1])
   expect([pathOf(page), requests.length]).toEqual(['/player/1/2', 1])
   await leavePlayer(page)
-  await expect.poll(() => provider.openStreams).toBe(0)
+  await focus(page, 'Sport 2 HD')
+  expect(provider.openStreams).toBe(1)
 })
 
 test('on an upright phone with larger text, a second channel that fails says so, and nothing covers its buttons', async () => {
