@@ -162,13 +162,13 @@ export function usePress(actions: Press) {
         forget()
         isDown = true
         longPressFired = false
-        if (onLongPress) {
-          holding = setTimeout(() => {
-            longPressFired = true
-            latest.current.onLongPress?.()
-          }, longPressMs)
-        }
+        holding = setTimeout(() => (longPressFired = focusTree.handle({ ...press, phase: 'held' })), longPressMs)
         return true
+      }
+      if (phase === 'held') {
+        // A surface without a menu leaves this to what is around it, such as the player's page.
+        onLongPress?.()
+        return onLongPress !== undefined
       }
       if (phase === 'repeat') return onLongPress !== undefined
       if (!isDown) return false

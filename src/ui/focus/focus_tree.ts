@@ -340,12 +340,12 @@ class FocusTree {
     const inPassing = this.primary
     if (zoneAround(before)?.stepFromGap?.(press)) return true
     this.giveBack(before)
-    return this.primary !== inPassing && this.#handle(press)
+    return this.primary !== inPassing && this.handle(press)
   }
 
   /** Acts as if Back was pressed on the remote control. The browser's own Back calls this. */
   pressBack() {
-    for (const phase of ['down', 'up'] as const) this.#handle({ key: 'back', phase, raw: 'GoBack' })
+    for (const phase of ['down', 'up'] as const) this.handle({ key: 'back', phase, raw: 'GoBack' })
   }
 
   #pressEarly() {
@@ -371,11 +371,11 @@ class FocusTree {
     if (press.phase === 'down' && !this.#isPrimaryLost) this.#pressEarly()
     if (press.phase !== 'up') this.#setHighlightMode('traditional')
     // Keeps the Menu key from opening the browser's own menu, with "Reload" and "Inspect".
-    if (this.#handle(press) || press.key === 'menu') event.preventDefault()
+    if (this.handle(press) || press.key === 'menu') event.preventDefault()
   }
 
   /** Handles a key. An error in a handler costs this press, and nothing else. */
-  #handle(press: KeyPress): boolean {
+  handle(press: KeyPress): boolean {
     try {
       return this.#offer(press)
     } catch (error) {

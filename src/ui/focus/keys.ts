@@ -53,7 +53,8 @@ export type KeyName =
 
 export interface KeyPress {
   readonly key: KeyName
-  readonly phase: 'down' | 'repeat' | 'up'
+  /** `held` comes once, from a focused control on which OK has been down for half a second. */
+  readonly phase: 'down' | 'repeat' | 'held' | 'up'
   /** The key's name in the browser, such as "ArrowUp", "5" or "a". */
   readonly raw: string
 }
@@ -70,7 +71,7 @@ export function keyPressOf(event: KeyboardEvent): KeyPress {
 /** One row of a table that says what keys do. For each key press, the first row that fits is run. */
 export interface KeyRow<Target> {
   readonly key: KeyName
-  /** When the row applies: as the key goes down (the default), repeats while it is held, or comes up. */
+  /** When the row applies: by default as the key goes down. */
   readonly phase?: KeyPress['phase']
   readonly when?: (target: Target) => boolean
   /** Returning `false` leaves the key to other handlers. */

@@ -9,6 +9,7 @@ import { movePane } from './split_keys.ts'
 
 const onPicture = (page: PlayerPage) => page.isPictureFocused()
 const isSeen = ({ c }: PlayerPage) => !c.read(isPictureCovered)
+const isBare = (page: PlayerPage) => isSeen(page) && page.state.wanted === null
 
 const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
 const isLiveSeen = (page: PlayerPage) => page.isLive && isSeen(page)
@@ -22,7 +23,7 @@ const goAcross = (page: PlayerPage, { key }: KeyPress) => movePane(page, directi
 const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerPage) => {
   run(page.player).catch(reportError)
 }
-const togglePlayPause = control((player) => player.togglePlayPause())
+export const togglePlayPause = control((player) => player.togglePlayPause())
 
 function seekRows(
   key: KeyName,
@@ -43,6 +44,7 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'channelUp', run: (page) => page.zap(-1) },
   { key: 'channelDown', run: (page) => page.zap(1) },
   { key: 'menu', when: isSeen, run: (page) => page.openOptions() },
+  { key: 'ok', phase: 'held', when: isBare, run: (page) => page.openOptions() },
   { key: 'up', when: onPane, run: goAcross },
   { key: 'down', when: onPane, run: goAcross },
   { key: 'left', when: onPane, run: goAcross },
@@ -59,7 +61,6 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'rewind', when: isLiveSeen, run: (page) => page.refuseSeek() },
   { key: 'fastForward', when: isLiveSeen, run: (page) => page.refuseSeek() },
   { key: 'digit', when: isSeen, run: (page, { raw }) => page.typeDigit(raw) },
-  { key: 'ok', when: onPicture, run: (page, { raw }) => (raw === ' ' ? togglePlayPause(page) : page.confirm()) },
   { key: 'playPause', when: isSeen, run: togglePlayPause },
   { key: 'play', when: isSeen, run: control((player) => player.resume()) },
   { key: 'pause', when: isSeen, run: control((player) => player.pause()) },

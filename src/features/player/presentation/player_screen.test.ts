@@ -118,6 +118,25 @@ test('on an upright phone, a second Back at once also ends the picture that goes
   await expect.poll(() => provider.openStreams).toBe(0)
 })
 
+test('OK and Space open the menu when they are held, on the picture and on its buttons, and do nothing else', async () => {
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  for (const { key, before } of [
+    { key: 'Enter', before: [] },
+    { key: ' ', before: [] },
+    { key: 'Enter', before: ['Enter'] },
+  ]) {
+    for (const one of before) await page.keyboard.press(one)
+    await page.keyboard.down(key)
+    await page.getByRole('dialog').getByText('Sleep timer').waitFor()
+    await page.keyboard.up(key)
+    await focus(page, 'Change channel')
+    expect(await page.evaluate(() => document.querySelector('video')!.paused)).toBe(false)
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+})
+
 test('a channel plays again after the host has died', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

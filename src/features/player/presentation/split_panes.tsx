@@ -5,7 +5,6 @@ import { normalisedTitle } from '../../../core/text/title.ts'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
-import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { useFocusRef } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -17,6 +16,7 @@ import { useFingers } from './fingers.ts'
 import { usePaneStatus } from './pane_status.ts'
 import { useHeavyNotice } from './heavy_notice.ts'
 import { pictureGestures } from './picture_gestures.ts'
+import { usePicturePress } from './picture_press.ts'
 import type { PlayerPage } from './player_page.ts'
 import { RadioCard } from './radio_card.tsx'
 import styles from './split_panes.module.css'
@@ -62,15 +62,7 @@ function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
   const togglePlayPause = () => {
     player.togglePlayPause().catch(reportError)
   }
-  usePress({
-    node,
-    onSelect: () => page.confirm(),
-    onLongPress: () => page.openOptions(),
-    onKey({ raw, phase }) {
-      if (raw === ' ' && phase === 'down') togglePlayPause()
-      return raw === ' '
-    },
-  })
+  usePicturePress(page, node)
   const openOptions = () => {
     split.focus(id)
     page.openOptions()
