@@ -391,7 +391,7 @@ class FocusTree {
     for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
     if (this.unhandledKey?.(press)) return true
     if (press.phase === 'up') return false
-    if (this.#moveByArrow(press)) return true
+    if (this.moveByArrow(press)) return true
     if (press.phase === 'down' && isArrow(press.key) && this.#isPrimaryLost && !this.#front?.lastFocused)
       this.#early.push(press.raw)
     return false
@@ -401,7 +401,7 @@ class FocusTree {
    * Moves the focus to the nearest item on the arrow's side, inside the same page or sheet. Used where no zone handles
    * the arrow.
    */
-  #moveByArrow({ key }: KeyPress): boolean {
+  moveByArrow({ key }: KeyPress): boolean {
     if (!isArrow(key)) return false
     const from = this.primary
     if (!from && this.#front) return firstOf(focusablesIn(this.#front))?.requestFocus() ?? false

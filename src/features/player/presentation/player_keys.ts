@@ -1,5 +1,7 @@
+import { focusTree } from '../../../ui/focus/focus_tree.ts'
 import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
+import { isCasting } from '../../playback/application/casting.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { isSplit } from '../application/split_view.ts'
 import type { SeekDirection } from './held_seek.ts'
@@ -13,6 +15,12 @@ const isBare = (page: PlayerPage) => isSeen(page) && page.state.wanted === null
 
 const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
 const isLiveSeen = (page: PlayerPage) => page.isLive && isSeen(page)
+
+/** Leads to the other buttons of the panel for a missing picture. Beyond them, the channel changes as it always does. */
+const zapFromPanel = (page: PlayerPage, press: KeyPress) => {
+  if (!focusTree.moveByArrow(press)) page.zap(press.key === 'up' ? -1 : 1)
+}
+const onLivePanel = (page: PlayerPage) => page.isLive && !isSeen(page) && !page.c.read(isCasting)
 
 const goBeside = (page: PlayerPage, { key }: KeyPress) =>
   directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
@@ -51,6 +59,8 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'right', when: onPane, run: goAcross },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
+  { key: 'up', when: onLivePanel, run: zapFromPanel },
+  { key: 'down', when: onLivePanel, run: zapFromPanel },
   // Arrows seek in the direction of reading: in Arabic, Left goes forward.
   ...seekRows('left', onPicture, () => (isRightToLeft() ? 1 : -1)),
   ...seekRows('right', onPicture, () => (isRightToLeft() ? -1 : 1)),

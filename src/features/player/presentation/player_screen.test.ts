@@ -81,14 +81,20 @@ test('from the preview to full screen and back the picture never breaks, over on
   await focus(page, 'News 29 HD')
 })
 
-test('Down plays the next channel, a channel key leads out of one that is gone, and Back leads to the list, where the picture goes on', async () => {
+test('Up, Down and the channel keys lead on from a channel that is gone, and Back to the list, where the picture goes on', async () => {
   const page = await program.open('/player/1/1')
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 
   provider.faults.set('notFound', { only: '/15.ts' })
+  const gone = page.getByRole('heading', { name: "This channel isn't available right now" })
   await page.keyboard.press('ArrowDown')
-  await page.getByRole('heading', { name: "This channel isn't available right now" }).waitFor()
+  await gone.waitFor()
+  await focus(page, 'Retry')
+  await page.keyboard.press('ArrowUp')
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await gone.waitFor()
   await page.keyboard.press('PageDown')
   await page.getByRole('heading', { name: 'News 29' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
