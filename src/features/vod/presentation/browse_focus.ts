@@ -74,7 +74,11 @@ export class BrowseFocus {
     if (awaited === undefined || !ids.includes(awaited)) return
     startAt(ids.indexOf(awaited))
     focusRegistry
-      .waitForTarget(awaited, { guard: () => this.#awaited === awaited })
+      .waitForTarget(awaited, {
+        guard: () => this.#awaited === awaited,
+        // A user who comes back fast may find the old page still fading out, with a zone of the same name.
+        accept: ({ regionNode }) => !regionNode.element!.closest('[inert]'),
+      })
       .then((zone) => {
         if (this.#awaited !== awaited) return false
         this.#awaited = undefined

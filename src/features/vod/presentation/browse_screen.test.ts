@@ -112,6 +112,27 @@ test('by remote: from the categories to a film far down, and back to it from whe
   await expect.poll(() => focused(page)).toBe('Sport 2')
 })
 
+test('whoever comes back from home by remote sees the whole poster that has the focus', async () => {
+  const page = await program.open('/home')
+  await expect.poll(() => focused(page)).toBe('Movies')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Film 205' }).waitFor()
+  await press(page, 'ArrowRight')
+  await press(page, 'ArrowDown', 2)
+  const film = await focused(page)
+  expect(film).toMatch(/^Film/)
+  await press(page, 'Escape')
+  await expect.poll(() => focused(page)).toBe('Movies')
+  // The old page is still fading out when the new one opens.
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe(film)
+  const end = async () => {
+    const { y, height } = (await page.locator('[data-focused]').boundingBox())!
+    return y + height
+  }
+  await expect.poll(end).toBeLessThanOrEqual(page.viewportSize()!.height)
+})
+
 test('a film that was begun goes on where it was left, until it is taken from the list', async () => {
   const page = await program.open('/vod')
   await page.locator('[data-focused]').waitFor()
