@@ -16,7 +16,7 @@ const minutes = 6 * 60
 const pixelsPerMinute = 4
 const lengths = [30, 45, 90, 15, 60, 120, 5, 25]
 
-/** A programme guide in small: 2,000 channels, each a row with a zone of its own. */
+/** A programme guide in small: 2,000 channels, each a row with a zone of its own. Every 30th one has a gap. */
 export function SampleGuidePage() {
   const [channels] = useState(() =>
     Array.from({ length: 2000 }, (_, id) => ({ id: String(id), programmes: programmesOf(id) })),
@@ -53,7 +53,7 @@ function programmesOf(channel: number): Programme[] {
     programmes.push({ title: `Programme ${channel + 1}.${programmes.length + 1}`, start, end })
     start = end
   }
-  return programmes
+  return channel % 30 === 10 ? programmes.filter(({ start, end }) => start > 75 || end <= 75) : programmes
 }
 
 const keyOf = ({ start }: Programme) => `t${start}`

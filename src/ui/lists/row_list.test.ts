@@ -105,8 +105,8 @@ for (const { dir, ahead } of [
     const press = async (key: string, times: number) => {
       for (let i = 0; i < times; i++) await page.keyboard.press(key)
     }
-    // Starts at the programme that begins after 75 minutes, and goes 30 rows down and up again. Long programmes on the
-    // way must not lead the focus to another time.
+    // Starts at the programme that begins after 75 minutes, and goes 30 rows down and up again. Long programmes and a gap
+    // on the way must not lead the focus to another time.
     await press(ahead, 2)
     await press('ArrowDown', 30)
     expect(await focusedTile(page)).toBe('Programme 31.1')
