@@ -83,13 +83,13 @@ async function* run(
   input: AsyncIterable<Uint8Array> | Iterable<Uint8Array> | null,
   onTexts: ((text: string) => void) | null,
   signal: AbortSignal,
-  { ownAddress = '', failureIn = (lastWords: string) => streamFailure('decode', lastWords) } = {},
+  { ownAddress = '', failureIn = decoderFailure } = {},
 ): AsyncGenerator<Buffer> {
   const ffmpeg = spawn('ffmpeg', options, {
     env: environmentFor(ownAddress),
     stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe', onTexts ? 'pipe' : 'ignore'],
   })
-  const exited = exitCodeOf(ffmpeg)
+  const exited = exitOf(ffmpeg)
   exited.catch(() => {}) // `await exited` below throws the error
   let lastWords = ''
   ffmpeg.stderr!.on('data', (data: Buffer) => (lastWords = (lastWords + data.toString()).slice(-500)))
@@ -102,8 +102,8 @@ async function* run(
     if (input) pipeline(input, ffmpeg.stdin!).catch(() => {})
     if (signal.aborted) kill()
     yield* ffmpeg.stdout! as AsyncIterable<Buffer>
-    const code = await exited
-    if (code !== 0 && !signal.aborted) throw new StreamError(failureIn(`ffmpeg: ${lastWords.trim()}`))
+    const { code, isKilled } = await exited
+    if (code !== 0 && !signal.aborted) throw new StreamError(failureIn(`ffmpeg: ${lastWords.trim()}`, isKilled))
   } finally {
     signal.removeEventListener('abort', kill)
     kill()
@@ -133,16 +133,25 @@ export async function probe(address: string, signal: AbortSignal): Promise<Probe
     signal,
     killSignal: 'SIGKILL',
   })
-  const code = exitCodeOf(ffprobe)
+  const exited = exitOf(ffprobe)
   const text = ffprobe.stdout.setEncoding('utf8').toArray() as Promise<string[]>
-  if ((await code) !== 0) throw new StreamError(streamFailure('codec', 'no film that ffmpeg can read'))
+  const { code, isKilled } = await exited
+  if (isKilled) throw new StreamError(decoderFailure('ffprobe was killed', isKilled))
+  if (code !== 0) throw new StreamError(streamFailure('codec', 'no film that ffmpeg can read'))
   return JSON.parse((await text).join('')) as ProbedFile
 }
 
-async function exitCodeOf(program: ChildProcess): Promise<number | null> {
+/**
+ * `isKilled`: the system has ended ffmpeg, as it does when memory runs out. That says nothing about the stream, which
+ * may play if it is opened again.
+ */
+const decoderFailure = (lastWords: string, isKilled: boolean) =>
+  streamFailure('decode', lastWords, { mayPass: isKilled })
+
+async function exitOf(program: ChildProcess) {
   try {
-    const [code] = (await once(program, 'close')) as [number | null]
-    return code
+    const [code, endedBy] = (await once(program, 'close')) as [number | null, NodeJS.Signals | null]
+    return { code, isKilled: endedBy === 'SIGKILL' }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     throw new StreamError(streamFailure('codec', 'ffmpeg is not installed'))

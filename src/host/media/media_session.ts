@@ -230,8 +230,8 @@ export class MediaSession {
    */
   #leaveOutTrack(error: unknown): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
-    if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))
-      return false
+    const isUnreadable = error instanceof StreamError && error.failure.kind === 'decode' && !error.failure.mayPass
+    if (!isUnreadable || !video || !(subtitle ?? audio)) return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
     // The page is told of the missing sound only when the picture comes: it may be the picture that ffmpeg can't read.
     if (!subtitle) this.#silenced = audio

@@ -236,6 +236,13 @@ test('a sound that nobody can read costs itself, and not the picture', async () 
   close()
 })
 
+test('where the system has ended ffmpeg, the stream may be opened again, with its sound', async () => {
+  await open(channel(2))
+  await untilItPlays()
+  execFileSync('pkill', ['-KILL', '-P', String(process.pid), 'ffmpeg'])
+  await expect.poll(errors, { timeout: 15_000 }).toMatchObject([{ kind: 'decode', mayPass: true }])
+})
+
 test('a film with another sound and subtitles plays from any place', async () => {
   await open(film('2.mkv'))
   await untilItPlays()
