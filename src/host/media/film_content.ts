@@ -85,7 +85,8 @@ export class FilmContent implements MediaContent {
     const { isSequential } = this.#file
     const stopping = new AbortController()
     const begin = async (runSignal: AbortSignal) => {
-      const parts = convertedStream({ ...conversion, video, audio, input }, tell, runSignal)
+      const waitedMs = () => this.#file.waitedMs
+      const parts = convertedStream({ ...conversion, video, audio, input }, tell, runSignal, waitedMs)
       return { first: await parts.next(), parts }
     }
     let begun = await begin(AbortSignal.any([signal, stopping.signal])).catch((error: unknown) => {

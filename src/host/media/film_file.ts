@@ -9,13 +9,15 @@ export interface FilmFile {
   readonly size: number
   /** Whether the provider ignores range requests. Then everything before a place has to be read first. */
   readonly isSequential?: boolean
+  /** How long readers have waited for the provider. */
+  readonly waitedMs: number
   /** Whether reading can begin at this place at once. */
   canBeginAt?(at: number): Promise<boolean>
   read(from: number, signal: AbortSignal): AsyncIterable<Uint8Array>
 }
 
 export function localFile(path: string, size: number): FilmFile {
-  return { size, read: (start, signal) => createReadStream(path, { start, signal }) }
+  return { size, waitedMs: 0, read: (start, signal) => createReadStream(path, { start, signal }) }
 }
 
 /** The length of a file in bytes, or `Infinity` for a stream. Some live streams claim a length that no file has. */
@@ -82,6 +84,7 @@ const mostSkippedBytes = 512 * 1024
 export class RemoteFile implements FilmFile {
   readonly size: number
   isSequential: boolean
+  waitedMs = 0
   readonly #address: string
   readonly #client: HttpClient
   readonly #parts: Connection['part'][] = []
@@ -149,6 +152,7 @@ export class RemoteFile implements FilmFile {
   }
 
   async #receive(at: number, signal: AbortSignal): Promise<Uint8Array | null> {
+    const waitsSince = performance.now()
     const open = this.#connection
     const connection = this.#isAhead(open, at) ? open : await this.#connect(at)
     const stopping = this.#stopping
@@ -169,6 +173,7 @@ export class RemoteFile implements FilmFile {
       if (this.#connection === connection) this.#connection = null
       throw error
     } finally {
+      this.waitedMs += performance.now() - waitsSince
       connection.isAwaited = false
       signal.removeEventListener('abort', stop)
     }

@@ -80,6 +80,8 @@ export class HlsContent implements MediaContent {
   /** How far in the film ffmpeg is. */
   #reachedSeconds = 0
   #isOver = true
+  /** How long ffmpeg has waited for segments of the film. */
+  #waitedMs = 0
   /** A reader for each playlist that ffmpeg reads in its present run. It makes the times of the segments continuous. */
   readonly #readers = new Map<string, TransportStreamReader>()
   /** The number of the segment that the browser's library got last, and the time stamp at its end. */
@@ -254,7 +256,7 @@ export class HlsContent implements MediaContent {
       if (event.type === 'start') startSeconds = event.seconds
       tell(event)
     }
-    for await (const part of convertedStream(conversion, hear, signal)) {
+    for await (const part of convertedStream(conversion, hear, signal, () => this.#waitedMs)) {
       this.#reachedSeconds = startSeconds + part.seconds
       yield part
     }
@@ -382,7 +384,9 @@ export class HlsContent implements MediaContent {
     let [awaitedAt, waitedMs, got] = [performance.now(), 0, 0]
     return (bytes) => {
       if (bytes === 0) return void (awaitedAt = performance.now())
-      waitedMs += performance.now() - awaitedAt
+      const passedMs = performance.now() - awaitedAt
+      waitedMs += passedMs
+      this.#waitedMs += passedMs
       got += bytes
       const neededMs = size === Infinity ? waitedMs : (waitedMs / got) * size
       if (!segment || waitedMs < leastMeasuredMs || neededMs < segment.seconds * 1000) return

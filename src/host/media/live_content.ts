@@ -114,11 +114,12 @@ export class LiveContent implements MediaContent {
       }
     }
     try {
-      for await (const part of convertedStream({ ...conversion, input: input() }, hear, signal)) {
+      const parts = convertedStream({ ...conversion, input: input() }, hear, signal, () => this.#live.waitedMs)
+      for await (const part of parts) {
         // Gives up, since ffmpeg would wait for ever for a track that it can't read.
         if (isInVain) throw new StreamError(streamFailure('decode', 'ffmpeg finds nothing in one of the tracks'))
         hasBegun = true
-        yield { ...part, waitedMs: this.#live.waitedMs }
+        yield part
       }
     } catch (error) {
       // Ignores ffmpeg's failure at the stream's end: ffmpeg fails if no picture has come by then, and `isOver` tells

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { HttpClient } from '../../core/network/http.ts'
 import type { MediaEvent, MediaRequest } from '../../platform/contracts.ts'
-import { convert, type Conversion } from './ffmpeg.ts'
+import { convert, isEncodedAnew, type Conversion } from './ffmpeg.ts'
+import type { Relief } from './slow_codecs.ts'
 import type { TrackChoice, TrackPlan } from './track_plan.ts'
 import { TransportStreamReader } from './transport_stream.ts'
 import { WebvttReader, type Subtitle } from './webvtt.ts'
@@ -42,8 +43,10 @@ export interface StreamPart {
   readonly bytes: Buffer
   /** Stream time from the beginning to the end of this part. */
   readonly seconds: number
-  /** How long the conversion has waited for the provider, since the stream was opened. */
+  /** How long the conversion has waited for the provider. */
   readonly waitedMs?: number
+  /** How the picture is converted. Undefined if it is only copied. */
+  readonly relief?: Relief | undefined
 }
 
 /** What contents need of their session. */
@@ -58,15 +61,20 @@ export interface SessionContext {
   announce(): void
 }
 
-/** Converts a stream with ffmpeg. Tells the page where the stream begins, and its subtitles one by one. */
+/**
+ * Converts a stream with ffmpeg. Tells the page where the stream begins, and its subtitles one by one. `waitedMs` tells
+ * how long ffmpeg has waited for the provider.
+ */
 export async function* convertedStream(
   conversion: Conversion,
   tell: (event: MediaEvent) => void,
   signal: AbortSignal,
+  waitedMs: () => number,
 ): AsyncGenerator<StreamPart> {
   const reader = new TransportStreamReader(null)
   const webvtt = new WebvttReader()
   const subtitles: Subtitle[] = []
+  const relief = isEncodedAnew(conversion) ? conversion.video?.relief : undefined
   let isStartTold = false
   const tellSubtitles = () => {
     // Holds subtitles back until the stream's start is known, since their times are counted from it.
@@ -83,6 +91,6 @@ export async function* convertedStream(
       tell({ type: 'start', seconds: reader.startSeconds })
       tellSubtitles()
     }
-    yield { bytes, seconds: reader.seconds }
+    yield { bytes, seconds: reader.seconds, waitedMs: waitedMs(), relief }
   }
 }

@@ -21,6 +21,7 @@ import { Pace } from './pace.ts'
 import { peek } from './peek.ts'
 import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
+import { addRelief, reliefFor } from './slow_codecs.ts'
 import { interlacedAvc } from './track_plan.ts'
 
 /** What sessions need of the host. */
@@ -78,7 +79,7 @@ export class MediaSession {
   async open() {
     try {
       const [content, canConvert] = await Promise.all([this.#recognise(), isFfmpegInstalled()])
-      if (!canConvert) this.#decodes.push(interlacedAvc)
+      if (!canConvert || reliefFor(interlacedAvc).level > 0) this.#decodes.push(interlacedAvc)
       this.#content = content
       await this.#content.examine()
       this.#announce()
@@ -194,15 +195,14 @@ export class MediaSession {
     const { bufferSeconds } = this.#context.request
     this.#playedSeconds = 0
     response.writeHead(200, { 'Content-Type': 'video/mp2t' })
-    const isSmoothed =
-      this.#content?.present(this.#choice).video?.isInterlaced && !this.#decodes.includes(interlacedAvc)
     const pace = new Pace()
     try {
       for await (const part of this.#content!.stream(this.#choice, signal)) {
-        const { bytes, seconds } = part
-        if (isSmoothed && pace.isTooSlow(part)) {
-          // The machine is too slow to deinterlace this stream. Stripes are better than a picture that halts.
-          this.#decodes.push(interlacedAvc)
+        const { bytes, seconds, relief } = part
+        if (relief && pace.isTooSlow(part) && addRelief(relief)) {
+          // Leaves interlaced H.264 as it is. Stripes are better than a picture that halts, or is small.
+          if (relief.codec === interlacedAvc) this.#decodes.push(interlacedAvc)
+          this.#content!.goBackTo(this.#playedSeconds)
           return this.#announce()
         }
         if (this.#silenced) this.#context.tell({ type: 'trackDropped', kind: 'audio', mime: this.#silenced.mime })

@@ -1,6 +1,8 @@
 import type { StreamPart } from './media_content.ts'
 
-const longEnoughMs = 10_000
+const longEnoughMs = 5000
+/** How far a conversion may fall behind. Live streams sometimes come late. */
+const mostBehindMs = 1500
 
 /** Tells whether a stream is converted more slowly than it plays. Pauses of its reader or provider don't count. */
 export class Pace {
@@ -13,9 +15,7 @@ export class Pace {
     this.#pausedAt = performance.now()
     this.#first ??= { atMs: this.#pausedAt, seconds, waitedMs }
     const workedMs = this.#pausedAt - this.#first.atMs - this.#pausedMs - (waitedMs - this.#first.waitedMs)
-    // Live streams come no faster than they play, and sometimes late. So a stream that falls behind only slightly
-    // doesn't count as too slow.
-    return workedMs > longEnoughMs && (seconds - this.#first.seconds) * 1000 < 0.85 * workedMs
+    return workedMs > longEnoughMs && (seconds - this.#first.seconds) * 1000 < workedMs - mostBehindMs
   }
 
   /** Called when the reader wants the next part, which ends its pause. */

@@ -1,5 +1,6 @@
 import type { MediaEvent, MediaTrack } from '../../platform/contracts.ts'
 import { isFfmpegInstalled, type Conversion } from './ffmpeg.ts'
+import { reliefFor } from './slow_codecs.ts'
 
 /** The tracks that the user has chosen. Null means the first sound, and no subtitles. */
 export interface TrackChoice {
@@ -74,10 +75,13 @@ export function conversionOf(
 ): Omit<Conversion, 'input'> {
   // ffmpeg's "V" stands for video without the pictures on covers.
   const nameOf = ({ kind, id }: MediaTrack) => `${kind === 'video' ? 'V' : kind[0]}:${areAlone ? 0 : id.split(':')[1]}`
-  const part = (track: MediaTrack | null) => track && { stream: nameOf(track), copies: isPlayable(track, decodes) }
   return {
-    video: isRefused ? video && { stream: nameOf(video), copies: false } : part(video),
-    audio: part(audio),
+    video: video && {
+      stream: nameOf(video),
+      copies: !isRefused && isPlayable(video, decodes),
+      relief: reliefFor(codecOf(video)),
+    },
+    audio: audio && { stream: nameOf(audio), copies: isPlayable(audio, decodes) },
     subtitle: subtitle && {
       stream: nameOf(subtitle),
       isText: subtitle.mime.startsWith('text/'),
