@@ -45,7 +45,7 @@ function play(parts: readonly Part[]) {
   })
 }
 
-for (const { when, parts, longestStep = 0.3 } of [
+for (const { when, parts, longestStep = 0.3, overlap = 0 } of [
   {
     when: 'far ahead',
     parts: [
@@ -83,6 +83,17 @@ for (const { when, parts, longestStep = 0.3 } of [
     ],
     longestStep: 0.9,
   },
+  {
+    when: 'the sound of each advertisement overlaps what came before',
+    parts: [
+      { from: 10, lag: 0.1 },
+      { from: 14, lag: 0.4, soundFrom: 13.6 },
+      { from: 18, lag: 0.9, soundFrom: 17.1 },
+      { from: 3, lag: 0.1 },
+    ],
+    overlap: 0.5,
+    longestStep: 1.1,
+  },
   { when: 'past 33 bits', parts: [{ from: 2 ** 33 / 90_000 - 2, lag: 0.1 }] },
   {
     when: 'seconds are lost',
@@ -102,7 +113,7 @@ for (const { when, parts, longestStep = 0.3 } of [
     for (const what of [picture, sound]) {
       const times = units.filter((unit) => unit.what === what).map(({ even }) => even)
       const steps = times.slice(1).map((time, i) => time - times[i]!)
-      expect(Math.min(...steps)).toBeGreaterThan(0)
+      expect(Math.min(...steps)).toBeGreaterThan(what === sound ? -overlap : 0)
       expect(Math.max(...steps)).toBeLessThan(longestStep)
     }
     for (const part of parts.keys()) {
