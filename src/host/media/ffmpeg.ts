@@ -211,13 +211,13 @@ function conversionArguments(conversion: Conversion): string[] {
       ? [...placeOf(input), ...ownInput(input.address), '-start_at_zero']
       : words(`${largestPicture} -protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
   const level = video?.relief?.level ?? 0
-  const decoding = level === 2 && isEncodedAnew(conversion) ? words('-skip_frame:v noref') : []
+  const skips = level === 2 && isEncodedAnew(conversion) ? words('-skip_frame:v noref') : []
   const picture =
     video === null
       ? []
       : !isEncodedAnew(conversion)
         ? ['-map', `0:${video.stream}`, ...words('-c:v copy'), ...(video.filter ? ['-bsf:v', video.filter] : [])]
-        : ['-filter_complex', `${drawn}[0:${video.stream}]${draws}${toShow(level > 0 ? 960 : 1920)}[v]`, '-map', '[v]', ...asH264]
+        : ['-filter_complex', `${drawn}[0:${video.stream}]${draws}${toShow(level)}[v]`, '-map', '[v]', ...asH264]
   const sound = audio === null ? [] : ['-map', `0:${audio.stream}`, ...(audio.copies ? words('-c:a copy') : asAac)]
   const texts = subtitle?.isText ? ['-map', `0:${subtitle.stream}`, ...words('-f webvtt -flush_packets 1 pipe:3')] : []
   // Keeps the time stamps of the film or channel.
@@ -227,7 +227,7 @@ function conversionArguments(conversion: Conversion): string[] {
   // Makes ffmpeg hold back each teletext subtitle until its end has come, to tell how long it is shown. In a live
   // stream the subtitle would then be late, but a film is read ahead.
   const ends = subtitle?.teletextPage && 'address' in input ? ['-fix_sub_duration'] : []
-  return [...words('-v error -nostats'), ...page, ...ends, ...decoding, ...from, ...picture, ...sound, ...form, ...texts]
+  return [...words('-v error -nostats'), ...page, ...ends, ...skips, ...from, ...picture, ...sound, ...form, ...texts]
 }
 
 function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): string[] {
@@ -243,8 +243,8 @@ function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): s
  */
 const untilAllIsKnown = '-scan_all_pmts 0 -fpsprobesize 0 -analyzeduration 3000000'
 /** Deinterlaces the picture if needed, and limits its size. Encoding a larger one would take a whole processor. */
-const toShow = (mostWidth: number) =>
-  `yadif=deint=interlaced,scale='trunc(min(${mostWidth},iw)/2)*2':-2,format=yuv420p`
+const toShow = (level: Relief['level']) =>
+  `yadif=deint=interlaced,scale='trunc(min(${level > 0 ? 960 : 1920},iw)/2)*2':-2,format=yuv420p`
 const asH264 = words('-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50')
 // Mixes the sound to stereo or 5.1. AAC describes other layouts in a way that the page's library doesn't read.
 const asAac = words('-af aformat=channel_layouts=stereo|5.1 -c:a aac -b:a 256k')

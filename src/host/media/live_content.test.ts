@@ -69,24 +69,38 @@ test('what players get of a looped channel has one even time', async () => {
 })
 
 test.each([
-  { archive: 'sends in advance', pauseAt: Infinity, leftOut: 33 },
-  { archive: 'sends as one watches', pauseAt: 10, leftOut: 10 },
-])('what was seen of a stream is left out as far as it comes, where an archive $archive', async (row) => {
+  { archive: 'sends in advance', speedAt: () => Infinity, leftOut: 33, tookMs: 0 },
+  { archive: 'sends as one watches', speedAt: () => 1, leftOut: 1, tookMs: 1500 },
+  {
+    archive: 'does so after its first seconds',
+    speedAt: (at: number) => (at < 10 ? Infinity : 1),
+    leftOut: 11,
+    tookMs: 1500,
+  },
+  {
+    archive: 'is slow at first, as it is far away',
+    speedAt: (at: number) => (at < 1 ? 0.5 + at : 30),
+    leftOut: 33,
+    tookMs: 2500,
+  },
+  { archive: 'sends four times as fast', speedAt: () => 4, leftOut: 20, tookMs: 5000 },
+])('what was seen of a stream is left out as far as it comes soon, where an archive $archive', async (row) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   async function* archive() {
     yield tablesOf('eng')
-    for (let i = 0; i < 60; i++) {
-      if (i > row.pauseAt) await pause(1000, never)
-      yield soundAt(i)
+    for (let at = 0; at < 60; at += 0.1) {
+      if (row.speedAt(at) < Infinity) await pause(100 / row.speedAt(at), never)
+      yield soundAt(at)
     }
   }
   const content = new LiveContent({ ...context, request: { ...context.request, seenSeconds: 35 } }, archive())
-  const examined = content.examine()
+  const startedAt = performance.now()
+  const examined = content.examine().then(() => performance.now() - startedAt)
   await vi.advanceTimersByTimeAsync(6000)
-  await examined
+  expect(Math.abs((await examined) - row.tookMs)).toBeLessThan(700)
   const { leftOutSeconds } = content.present({ audio: null, subtitle: null, atSeconds: 0 })
-  expect(Math.abs(leftOutSeconds - row.leftOut)).toBeLessThan(7)
+  expect(Math.abs(leftOutSeconds - row.leftOut)).toBeLessThan(2)
 })
 
 test('what tables name and nobody sends is left out until it comes', async () => {

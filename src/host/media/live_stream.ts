@@ -19,6 +19,10 @@ const mostPieceBytes = 64 * 1024
 /** How long we wait for a track that the tables name. Tracks that are really sent pause for less. */
 const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
+/** How long the provider's speed is measured each time. */
+const speedMs = 600
+/** How much faster than it plays a stream must come, for the user to wait while its beginning is left out. */
+const leastSpeed = 2
 
 /**
  * A transport stream as the provider sends it, over one connection. The last part is kept, so that a player or decoder
@@ -53,14 +57,25 @@ export class LiveStream {
     )
   }
 
-  /** Leaves out the stream's first seconds, as far as they come within `withinMs`. Returns how many were left out. */
+  /**
+   * Leaves out the stream's first seconds, as far as they come within `withinMs`. Returns how many were left out. Stops
+   * early if they come hardly faster than they play, since waiting would spare the user nothing.
+   */
   async leaveOut(seconds: number, withinMs: number): Promise<number> {
-    const until = performance.now() + withinMs
+    const startedAt = performance.now()
+    let measured = { at: startedAt, seconds: 0, speed: 0 }
     for (;;) {
-      const piece = await within(until - performance.now(), this.#peek())
+      const piece = await within(startedAt + withinMs - performance.now(), this.#peek())
       if (!piece || piece.seconds > seconds) return this.#sent.seconds
       this.#pieces.shift()
       this.#tellChange()
+      const at = performance.now()
+      if (at - measured.at < speedMs) continue
+      const speed = ((piece.seconds - measured.seconds) * 1000) / (at - measured.at)
+      // A new connection to a distant server is slow, too, but gets faster all the time, or sends next to nothing.
+      const isSteady = speed > 0.5 && speed < 1.2 * measured.speed
+      if (isSteady && speed < leastSpeed) return piece.seconds
+      measured = { at, seconds: piece.seconds, speed }
     }
   }
 
