@@ -117,6 +117,8 @@ test('what was left out of a stream counts in its position, also when a track wa
   const chosen = { what: 'wanted', change: { audio: 'audio:1', atSeconds: 0 }, at: isFound.at } as const
   expect(clocksOf(after('http://tv.test/1.ts', found)).zeroSeconds).toBe(30)
   expect(clocksOf(after('http://tv.test/1.ts', chosen, found, found)).zeroSeconds).toBe(30)
+  const convertedAnew = { ...found, at: { playedSeconds: 10, seconds: 40, isFilm: false } }
+  expect(clocksOf(after('http://tv.test/1.ts', found, convertedAnew)).zeroSeconds).toBe(40)
 })
 
 test('choices made while the host is busy hold at once, and go to it together', () => {

@@ -204,7 +204,8 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
     isRefused,
     source,
     aimSeconds,
-    zeroSeconds: zeroSeconds + leftOutSeconds,
+    // If the host now prepares the stream in another way, it goes on where the present player is.
+    zeroSeconds: isNew ? zeroSeconds + leftOutSeconds : at.seconds,
     clockSeconds: null,
     startSeconds: 0,
     rest: 'more',
