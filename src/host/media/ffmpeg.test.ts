@@ -34,6 +34,27 @@ test('subtitles with the size of a disc are seen on a smaller picture, also on o
   expect(picture.filter((light) => light > 180).length).toBeGreaterThan(50)
 })
 
+test('a machine that is too slow for a picture gets a smaller one, and then also fewer pictures', async () => {
+  const source = '-v error -f lavfi -i testsrc2=s=1280x720:r=25 -t 2 -c:v libx264 -preset ultrafast -bf 2'
+  const stream = execFileSync('ffmpeg', `${source} -f mpegts -`.split(' '), { maxBuffer: Infinity })
+  const shown = async (level: 0 | 1 | 2) => {
+    async function* input() {
+      yield stream
+    }
+    const video = { stream: 'V:0', copies: false, relief: { codec: 'video/avc', level } }
+    const conversion = { input: input(), video, audio: null, subtitle: null }
+    const converted = await Array.fromAsync(convert(conversion, () => {}, new AbortController().signal))
+    const options = '-v error -count_packets -show_entries stream=width,nb_read_packets -of csv=p=0 -f mpegts -i pipe:0'
+    const probed = execFileSync('ffprobe', options.split(' '), { input: Buffer.concat(converted) }).toString()
+    return probed.trim().split(/\s+/)[0]!.split(',').map(Number)
+  }
+  expect(await shown(0)).toEqual([1280, 50])
+  expect(await shown(1)).toEqual([960, 50])
+  const [width, pictures] = await shown(2)
+  expect(width).toBe(960)
+  expect(pictures).toBeLessThan(40)
+})
+
 test('pictures that would take gigabytes are refused', async () => {
   const source =
     '-v error -f lavfi -i color=s=8000x6000 -frames:v 1 -c:v libx264 -preset ultrafast -tune zerolatency -f mpegts -'

@@ -527,6 +527,27 @@ test('a film that is refused in the middle says why', async () => {
   await expect.poll(errors).toMatchObject([{ kind: 'account', httpStatus: 401 }])
 })
 
+test('a picture that the machine is too slow to convert gets smaller, and the next channel begins so', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-slow-'))
+  const { PATH } = process.env
+  onTestFinished(async () => {
+    process.env.PATH = PATH
+    await rm(folder, { recursive: true })
+  })
+  // Reads half as fast as the stream plays, unless the picture gets smaller.
+  const slow = `#!/bin/sh\nPATH='${PATH}'\ncase "$*" in *960*) ;; *) set -- -readrate 0.5 "$@" ;; esac\nexec ffmpeg "$@"\n`
+  await writeFile(join(folder, 'ffmpeg'), slow, { mode: 0o755 })
+  process.env.PATH = `${folder}:${PATH}`
+  await open(channel(4))
+  await untilItPlays()
+  expect((await played()).width).toBe(1280)
+  await expect.poll(async () => (await played()).width, { timeout: 20_000 }).toBe(960)
+  await open(channel(4))
+  await untilItPlays()
+  expect((await played()).width).toBe(960)
+  expect(await errors()).toEqual([])
+})
+
 test('two pictures side by side, and nothing left after twenty changes', async () => {
   program.provider.faults.set('lateEnd', { only: '/live/demo/', seconds: 0.15, status: 403 })
   let startedWorkers = 0
