@@ -31,6 +31,9 @@ export interface SessionServices {
   locateFile(path: string): Promise<string>
 }
 
+/** How long ffmpeg must have worked before it is started once more after the system has ended it. */
+const provenMs = 60_000
+
 const filmName = /\.(mkv|mp4|m4v|mov|avi|webm|flv|wmv|mpe?g|vob|divx)$/i
 
 /** One stream for one player, from the provider's answer to what the browser can play. */
@@ -49,6 +52,8 @@ export class MediaSession {
   #form: MediaForm | null = null
   #sending = new AbortController()
   #playedSeconds = 0
+  /** When the system last ended ffmpeg, by `performance.now()`. */
+  #killedAt = -Infinity
   /** A sound track that was left out, until the page is told. */
   #silenced: MediaTrack | null = null
 
@@ -216,7 +221,7 @@ export class MediaSession {
     } catch (error) {
       // Tells the failure before the answer ends. Otherwise the page would take the end for a codec that the browser
       // doesn't know.
-      if (!signal.aborted && !this.#leaveOutTrack(error)) this.#tellFailure(error)
+      if (!signal.aborted && !this.#convertAgain(error)) this.#tellFailure(error)
     } finally {
       // Ends the answer properly: if the connection broke, the player's library would throw, even after playing has
       // stopped.
@@ -224,19 +229,26 @@ export class MediaSession {
     }
   }
 
-  /**
-   * Leaves out the subtitles, or else the sound, if ffmpeg couldn't read a track, so that the picture goes on. False if
-   * that can't help.
-   */
-  #leaveOutTrack(error: unknown): boolean {
+  /** Starts ffmpeg anew after it has failed, so that the picture goes on. False if that can't help. */
+  #convertAgain(error: unknown): boolean {
+    if (!(error instanceof StreamError) || error.failure.kind !== 'decode') return false
+    if (error.failure.mayPass) {
+      const workedMs = performance.now() - this.#killedAt
+      this.#killedAt = performance.now()
+      if (workedMs < provenMs) return false
+    } else if (!this.#leaveOutTrack()) return false
+    this.#content!.goBackTo(this.#playedSeconds)
+    this.#announce()
+    return true
+  }
+
+  /** Leaves out the subtitles, or else the sound, as ffmpeg couldn't read a track. False if only the picture is left. */
+  #leaveOutTrack(): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
-    const isUnreadable = error instanceof StreamError && error.failure.kind === 'decode' && !error.failure.mayPass
-    if (!isUnreadable || !video || !(subtitle ?? audio)) return false
+    if (!video || !(subtitle ?? audio)) return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
     // The page is told of the missing sound only when the picture comes: it may be the picture that ffmpeg can't read.
     if (!subtitle) this.#silenced = audio
-    this.#content!.goBackTo(this.#playedSeconds)
-    this.#announce()
     return true
   }
 

@@ -236,10 +236,17 @@ test('a sound that nobody can read costs itself, and not the picture', async () 
   close()
 })
 
-test('where the system has ended ffmpeg, the stream may be opened again, with its sound', async () => {
+test('a channel keeps its sound if the system ends ffmpeg, and fails only if that happens again', async () => {
+  const processes = () => execFileSync('ps', ['-o', 'ppid=,pid=,comm=', '-A'], { encoding: 'utf8' })
+  const findFfmpeg = () => Number(new RegExp(`^\\s*${process.pid}\\s+(\\d+) ffmpeg$`, 'm').exec(processes())?.[1])
   await open(channel(2))
   await untilItPlays()
-  execFileSync('pkill', ['-KILL', '-P', String(process.pid), 'ffmpeg'])
+  const first = findFfmpeg()
+  process.kill(first, 'SIGKILL')
+  await expect.poll(() => findFfmpeg() > 0 && findFfmpeg() !== first).toBe(true)
+  await untilItPlays()
+  expect(await errors()).toEqual([])
+  process.kill(findFfmpeg(), 'SIGKILL')
   await expect.poll(errors, { timeout: 15_000 }).toMatchObject([{ kind: 'decode', mayPass: true }])
 })
 
