@@ -69,7 +69,7 @@ export async function* convertedStream(
   conversion: Conversion,
   tell: (event: MediaEvent) => void,
   signal: AbortSignal,
-  waitedMs: () => number,
+  waitedMs = () => 0,
 ): AsyncGenerator<StreamPart> {
   const reader = new TransportStreamReader(null)
   const webvtt = new WebvttReader()
