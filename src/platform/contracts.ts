@@ -278,6 +278,8 @@ export interface MediaService {
   ): Promise<void>
   /** Tells that a programme ends at another time than `relayToRecorder` was told, which gave this address. */
   moveProgrammeEnd(address: string, programmeEndAt: Date | null): Promise<void>
+  /** Tells that the last stream from an address of `relayToRecorder` was a clip, which stands for a refusal. */
+  noteClip(address: string): Promise<void>
   /** Changes the tracks, or goes to another place in the film. A new `source` event tells what to play from then on. */
   change(id: string, change: MediaChange): Promise<void>
   /**

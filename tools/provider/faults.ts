@@ -59,6 +59,8 @@ const everything = [...lists, 'picture', ...streams] as const
 
 const rubbish = Buffer.from(Array.from({ length: 100_000 }, (_, i) => (i * i * 31) >> 7))
 
+const clipPacket = (number: number) => Buffer.concat([Buffer.from([0x47, 0x1f, 0xff]), Buffer.alloc(185, number)])
+
 /** The newest stream of each account, by user name. */
 const newestStreams = new Map<string | undefined, ProviderRequest>()
 
@@ -121,6 +123,11 @@ export const faults = {
     touches: [...lists, 'live'],
     answer: () =>
       answer('text/html', ['<!DOCTYPE html>\n<html><head><title>Welcome</title></head><body>It works</body></html>\n']),
+  },
+  clip: {
+    does: 'a short clip in place of the stream, always the same',
+    touches: ['live'],
+    answer: () => answer('video/mp2t', [Buffer.concat(Array.from({ length: 100 }, (_, i) => clipPacket(i)))]),
   },
   emptyList: {
     does: 'a list without entries',

@@ -143,20 +143,6 @@ const rows = {
     recording: 'failure_unusable_media',
     network: null,
   },
-  /** A short stream that only tells why there is no other, such as "too many connections". */
-  clip: {
-    passes: 'perhaps',
-    sentence: {
-      en: 'The provider sent a message in place of the channel',
-      fr: 'Le fournisseur a envoyé un message à la place de la chaîne',
-      es: 'El proveedor envió un mensaje en lugar del canal',
-      ar: 'أرسل المزوّد رسالة بدلاً من القناة',
-    },
-    panel: 'refusal',
-    buttons: lookElsewhere,
-    recording: 'failure_capacity_exceeded',
-    network: null,
-  },
   unavailable: {
     ...lostConnection,
     sentence: {

@@ -23,6 +23,8 @@ export interface MediaSource {
   readonly secret: string
   /** Set if a recorder gets the stream. */
   readonly recording?: RecordingPriority
+  /** Notes that the last stream was a clip in place of a refusal. */
+  noteClip?(): void
   answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
 }
 
@@ -91,6 +93,10 @@ export class MediaServer implements MediaService {
     if (recording) recording.programmeEndAt = programmeEndAt
   }
 
+  async noteClip(address: string) {
+    this.#sources.get(sourceIn(new URL(address)))?.noteClip?.()
+  }
+
   async #relay(
     address: string,
     headers: Headers,
@@ -99,11 +105,12 @@ export class MediaServer implements MediaService {
     recorder?: { recording: RecordingPriority; displaced: () => void },
   ) {
     const [id, secret] = [randomUUID(), randomUUID()]
-    const { client } = this.#services.connections.use(address, headers, signal, recorder)
+    const { client, noteClip } = this.#services.connections.use(address, headers, signal, recorder)
     // Recorders have no cookie, so their address holds the secret.
     const own = recorder ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
     const relay = new StreamRelay(client, address, `http://${own}/`)
-    const source: MediaSource = { secret, recording: recorder?.recording, answer: (...asked) => relay.answer(...asked) }
+    const answer: MediaSource['answer'] = (...asked) => relay.answer(...asked)
+    const source: MediaSource = { secret, recording: recorder?.recording, noteClip, answer }
     this.add(id, source)
     ready(relay.address)
     await untilAborted(signal)

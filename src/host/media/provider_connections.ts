@@ -19,6 +19,8 @@ export interface ProviderStream {
   readonly client: HttpClient
   /** Opens a stream that `client` can't fetch. If `open` fails with `StreamError`, it may be called again. */
   open<T>(open: () => Promise<T>): Promise<T>
+  /** Notes that the recording's last stream was a clip, which some providers send in place of a refusal. */
+  noteClip(): void
 }
 
 /** Another program that we have started to play a stream. It gives way to what the user opens next. */
@@ -157,9 +159,7 @@ export class ProviderConnections {
     return {
       client(request) {
         const isWhole = request.url === address
-        if (isWhole && !addresses.isPlaylist(address) && account.noteEnded(stream)) {
-          return Promise.reject(new StreamError(streamFailure('clip', 'the provider sent a short clip')))
-        }
+        if (isWhole && !addresses.isPlaylist(address)) account.noteEnded(stream)
         const ending = AbortSignal.any([ended, pausing.signal, ...(request.signal ? [request.signal] : [])])
         const answered = open(ending, () => addresses.client({ ...request, signal: ending }), isWhole)
         // The end of a recording's stream is noted above, when its recorder comes again.
@@ -167,6 +167,7 @@ export class ProviderConnections {
         return answered
       },
       open: (action) => open(ended, action),
+      noteClip: () => account.noteClip(stream),
     }
   }
 

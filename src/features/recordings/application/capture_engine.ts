@@ -283,7 +283,7 @@ export class CaptureEngine {
       AppLogger.info(`recording: id=${id} ${isResumed ? 'goes on' : 'begins'}, channel="${source.channel.name}"`)
       reason = await captureStream({
         id,
-        connect: () => relay.address(),
+        connect: (wasClip) => relay.address(wasClip),
         isLoginRefused: () => relay.isLoginRefused(),
         http: this.#runtime.http,
         file,

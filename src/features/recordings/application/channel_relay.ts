@@ -40,10 +40,14 @@ export class ChannelRelay {
     this.#watcher = watcher
   }
 
-  /** The host's address for the stream. Ask before each connection: an import may have brought another login. */
-  async address(): Promise<string> {
+  /**
+   * The host's address for the stream. Ask before each connection: an import may have brought another login. `wasClip`:
+   * the last connection has brought a clip in place of the stream.
+   */
+  async address(wasClip: boolean): Promise<string> {
     const { database, platform } = this.#runtime
     if (this.#open) {
+      if (wasClip) await platform.media.noteClip(this.#open.address)
       const channelId = this.#source.channel.id
       const source = await findChannelToRecord(database, { ...this.#recording, channelId })
       // A channel that is gone from the provider's list may still be sent, so its last address stays.

@@ -1,18 +1,18 @@
 import type { RecordingFile } from './recording_files.ts'
 
-/** Clips are short. A longer part is never removed, since it may belong to the channel after all. */
-const mostClipMs = 15_000
+/** Clips last up to a minute. A longer part is never removed, since it may belong to the channel after all. */
+const mostClipMs = 70_000
 
 /**
  * Keeps clips out of a recording that some providers send in place of a refusal, such as "too many connections". A clip is
- * noticed only later: the host says so, or the next connection sends the same again and nothing else. Until then it stands
- * in the file.
+ * noticed only later, since the next connection sends the same again and nothing else. Until then it stands in the file. A
+ * channel that breaks off again and again sends something new each time.
  */
 export class ClipGuard {
   readonly #file: RecordingFile
   /** What the last connection has added to the file. */
-  #part = { from: 0, to: 0, isShort: false, isClip: false }
-  #openedAt = 0
+  #part = { from: 0, to: 0, lastedMs: Infinity, isClip: false }
+  #begunAt = -Infinity
   #bytesBefore = 0
   #comesAgain = false
 
@@ -20,11 +20,12 @@ export class ClipGuard {
     this.#file = file
   }
 
-  /** Called before each connection. */
-  open() {
-    this.#openedAt = performance.now()
+  /** Called before each connection. Returns whether the last one has brought a clip that had come before. */
+  open(): boolean {
+    const wasClip = this.#comesAgain && this.#part.isClip
     this.#bytesBefore = this.#file.bytes
     this.#comesAgain = false
+    return wasClip
   }
 
   /**
@@ -32,6 +33,7 @@ export class ClipGuard {
    * Returns whether the last connection had begun in the same way, as with a clip.
    */
   async begin(start: Uint8Array): Promise<boolean> {
+    this.#begunAt = performance.now()
     if (this.#file.bytes === 0) return false
     const place = await this.#file.rejoin(start, this.bytesWithoutClip)
     this.#comesAgain = place?.at === this.#part.from
@@ -43,15 +45,12 @@ export class ClipGuard {
   close(): boolean {
     const { bytes } = this.#file
     const hasNew = bytes > this.#bytesBefore
-    const isShort = performance.now() - this.#openedAt < mostClipMs
-    if (hasNew) this.#part = { from: this.#bytesBefore, to: bytes, isShort, isClip: false }
-    else if (this.#comesAgain && this.#part.isShort) this.#part.isClip = true
+    const lastedMs = performance.now() - this.#begunAt
+    // If a clip broke off the first time, the second one goes on from there.
+    const from = this.#comesAgain ? this.#part.from : this.#bytesBefore
+    if (hasNew) this.#part = { from, to: bytes, lastedMs, isClip: false }
+    else if (this.#comesAgain && this.#part.lastedMs < mostClipMs) this.#part.isClip = true
     return hasNew
-  }
-
-  /** Notes that the connection before this one has brought a clip. */
-  noteClip() {
-    this.#part.isClip = this.#part.isShort
   }
 
   /** Removes a clip with which the recording would end. */
