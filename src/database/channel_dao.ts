@@ -171,7 +171,7 @@ export class ChannelDao {
       .flat() as string[]
   }
 
-  /** Lists the addresses of 50 channels, which tell whose streams the playlist has. */
+  /** Lists the stream addresses of up to 50 channels. They may hold the login of the provider's account. */
   listSomeStreams(playlistId: number): string[] {
     return this.#db
       .values('SELECT stream_url FROM channels WHERE playlist_id = ? LIMIT 50', [playlistId])
@@ -264,7 +264,7 @@ export class ChannelDao {
   }
 
   #lastWatchedNow(id: number): Date {
-    // Looks up the newest time of each playlist, since the index has the channels of a playlist together.
+    // Finds the newest time of each playlist by itself, since the index is sorted by playlist first.
     const newestOther = `SELECT max((SELECT last_watched_at FROM channels WHERE playlist_id = playlists.id
       AND last_watched_at IS NOT NULL AND id <> ? ORDER BY last_watched_at DESC LIMIT 1)) FROM playlists`
     return stampLast(this.#db, newestOther, [id])

@@ -87,7 +87,8 @@ export class SearchDao {
         // An empty text would be found in every name.
         [...values, wanted || null, ...patterns, most, most],
       )
-    // A short text is in most names. GLOB is faster than the function, and sorts out those where no word ends like it.
+    // A short text is in most names. GLOB is faster than `rank_name`, and sorts out the names in which no word ends with
+    // the text's last letter.
     const found = find(
       `instr(${name}, ?3)`,
       `CASE WHEN ${name} || ' ' GLOB ?4 THEN rank_name(?3, ${name}) ELSE 2 END`,

@@ -276,7 +276,7 @@ export interface MediaService {
     ready: (address: string | null) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** Tells that a programme ends at another time than `relayToRecorder` was told, which gave this address. */
+  /** Tells the new end of the programme for which `relayToRecorder` has given this address. */
   moveProgrammeEnd(address: string, programmeEndAt: Date | null): Promise<void>
   /** Tells that the last stream from an address of `relayToRecorder` was a clip, which stands for a refusal. */
   noteClip(address: string): Promise<void>

@@ -38,7 +38,7 @@ export function createHttpClient(
     } catch (error) {
       const isSilent = error instanceof HttpFailure && error.kind === 'receiveTimeout'
       if (!isSilent || timed.answerTimeoutMs <= timed.receiveTimeoutMs) throw error
-      // The message then names the time-out that has run out, and that the user can raise for a slow provider.
+      // The answer had until the longer connect time-out. So the message names that one, which the user can raise.
       throw new HttpFailure('connectTimeout', error.message, error)
     }
   }

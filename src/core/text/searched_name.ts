@@ -26,8 +26,8 @@ export const searchedWords = (text: string): string[] =>
     .filter(Boolean)
 
 /**
- * What may stand before a whole name: "EN - ", "|FR| ", "UK: ", and the article in "L'Été". Only a few spaces are looked
- * at, since a name may have thousands.
+ * What may stand before a whole name: "EN - ", "|FR| ", "UK: ", "★ ", and the article in "L'Été". Only a few spaces are
+ * looked at, since a name may have thousands.
  */
 const before = String.raw`(?:^(?:..: ?)?|[|\])>'\u2010-\u2bff] {0,3}| - )`
 /** What may stand behind a whole name: " (2009)", ", 2009", " [4K]", " HD". */

@@ -32,7 +32,7 @@ export function selectRestoredPlaylist(c: Container, id: number) {
   if (c.read(replacedPlaylistId) === id) selectPlaylist(c, id)
 }
 
-/** Selects the playlist that was selected when the page was loaded anew, if it was. */
+/** Selects the playlist that was selected before a reload of the page, or none at a new start. */
 export function selectPlaylistOfReload(c: Container) {
   c.set(selectedPlaylistId, Number(sessionStorage.getItem(playlistForReload)) || null)
 }

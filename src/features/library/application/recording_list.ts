@@ -22,7 +22,7 @@ export const allRecordings = provider('allRecordings', (ref) =>
 
 const activeRecordings = provider('activeRecordings', (ref) => fromDatabase(ref, (db) => db.recordings.listActive, []))
 
-/** The playlists and sources of the recordings that run, as one text: it stays equal while they only grow. */
+/** The playlists and sources of the running recordings, as a text, which stays equal while only their files grow. */
 const runningSources = provider('runningSources', (ref) =>
   JSON.stringify(
     valueOr(latestOf(ref.watch(activeRecordings)), [])
@@ -31,7 +31,7 @@ const runningSources = provider('runningSources', (ref) =>
   ),
 )
 
-/** An address in a playlist that holds a login, or null. */
+/** A stream address of the playlist that holds a login, or null. */
 const streamWithLogin = keyed('streamWithLogin', (ref, playlistId: number) =>
   fromDatabase(
     ref,

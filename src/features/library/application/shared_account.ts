@@ -4,7 +4,7 @@ import type { AccessObjects } from '../../../database/access_objects.ts'
 import { playlistFromRow, recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import { accountOf, type PlaylistSource } from '../../catalogue/application/playlist_source.ts'
 
-/** A recording, or what tells its account. The channels in a list may belong to several accounts. */
+/** What tells a recording's account. The playlist isn't enough, since its channels may belong to several accounts. */
 export type AccountUse = Pick<Recording, 'playlistId' | 'sourceKey'>
 
 /** An account at a provider, with all that shares its connections. */
@@ -31,7 +31,7 @@ export function findAccount<R extends AccountUse>(
   return {
     playlistIds: sharing.map(({ id }) => id),
     recordings: recordings.filter((recording) => accountsOf(recording).some((account) => accounts.includes(account))),
-    // The provider's last answer counts. A playlist without one may just not have been refreshed yet.
+    // The newest answer of the provider counts. A playlist without a limit may just not have been refreshed yet.
     limit:
       sharing
         .toSorted((a, b) => Number(b.accountCheckedAt) - Number(a.accountCheckedAt))

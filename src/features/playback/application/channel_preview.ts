@@ -243,7 +243,7 @@ export class ChannelPreviewController extends PicturePlayer {
     }
   }
 
-  /** How long nothing may move. Until the first picture, the provider has as long to answer as in the player. */
+  /** How long the preview may stand still. Before its first picture, the provider may take as long as in the player. */
   #patienceSeconds() {
     const silenceSeconds = this.container.read(receiveTimeoutSetting)
     if (this.#progress.playedMs > 0) return silenceSeconds

@@ -35,7 +35,7 @@ export const focusedPaneId = provider('focusedPaneId', (ref) => ref.watch(splitV
 
 export const isSplit = provider('isSplit', (ref) => ref.watch(splitView).paneIds.length > 1)
 
-/** The selected playlist's account. Zero stands for no playlist. */
+/** The selected playlist's account. No playlist has the id 0, so it stands for none. */
 const selectedAccount = provider('selectedAccount', (ref) =>
   ref.watch(playlistAccount(ref.watch(selectedPlaylistId) ?? 0)),
 )

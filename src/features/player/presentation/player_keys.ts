@@ -16,7 +16,10 @@ const isBare = (page: PlayerPage) => isSeen(page) && page.state.wanted === null
 const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
 const isLiveSeen = (page: PlayerPage) => page.isLive && isSeen(page)
 
-/** Leads to the other buttons of the panel for a missing picture. Beyond them, the channel changes as it always does. */
+/**
+ * Up and Down lead to the other buttons of the panel that replaces a missing picture. Where there is no button, they
+ * change the channel, as they do on a picture.
+ */
 const zapFromPanel = (page: PlayerPage, press: KeyPress) => {
   if (!focusTree.moveByArrow(press)) page.zap(press.key === 'up' ? -1 : 1)
 }

@@ -9,8 +9,8 @@ import { planAnew } from './connection_plan.ts'
 const mostMovedMs = 6 * 3_600_000
 
 /**
- * The recordings that need other times or titles, since the playlist's new guide shows its programmes differently, or
- * since they share an account with recordings of this playlist, which had another login before or was deleted.
+ * The recordings that need other times or titles after a change of this playlist. Its new guide may have moved their
+ * programmes. With a new login, or back from its deletion, the playlist shares an account with others.
  */
 export function findRescheduled(db: AccessObjects, playlistId: number): Recording[] {
   const isOwn = (recording: Pick<Recording, 'playlistId'>) => recording.playlistId === playlistId
