@@ -102,13 +102,14 @@ function NowNextPanel({
 
 function NowProgrammeCard({ programme: { title, start, stop, description } }: { programme: ChannelProgramme }) {
   const clockTime = useClockTime()
+  const { arrow } = texts(useLanguage())
   return (
     <div>
       <h2 className={styles.title} dir="auto">
         {title}
       </h2>
-      <div className={styles.range} dir="ltr">
-        <bdi>{clockTime(start)}</bdi> → <bdi>{clockTime(stop)}</bdi>
+      <div className={styles.range}>
+        <bdi>{clockTime(start)}</bdi> {arrow} <bdi>{clockTime(stop)}</bdi>
       </div>
       <div className={styles.progress}>
         <NowProgressBar start={start} stop={stop} />
@@ -137,4 +138,5 @@ function NextProgrammeRow({ programme: { title, start } }: { programme: ChannelP
 
 const texts = defineTexts({
   upNext: { en: 'Up next', fr: 'À suivre', es: 'A continuación', ar: 'التالي' },
+  arrow: { en: '→', fr: '→', es: '→', ar: '←' },
 })
