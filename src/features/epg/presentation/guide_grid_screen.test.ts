@@ -218,6 +218,14 @@ test('by touch: a programme opens as soon as it is drawn', async () => {
   await page.getByRole('dialog').getByRole('heading', { name }).waitFor()
 })
 
+test('on a tablet, the title of a programme that began long ago stands beside its channel', async () => {
+  const viewport = { width: 1024, height: 768 }
+  const page = await program.open('/epg-grid?channel=5', { device: 'phone', viewport, hasTouch: true })
+  const title = page.locator('[data-air=live][aria-label*=" 5."] > :first-child')
+  const number = (await page.getByText('005').boundingBox())!
+  expect((await title.boundingBox())!.x).toBeGreaterThan(number.x + number.width)
+})
+
 test('with larger text, a channel’s name and number stay in their row', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const name = 'International Documentaries'

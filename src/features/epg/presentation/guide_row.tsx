@@ -130,6 +130,7 @@ export const GuideRow = memo(function GuideRow({
         isCut={isLong && !fitsInTwoLines(cell.title, cell, seen)}
         unfolds={isLong ? unfolds(cell, seen) : undefined}
         air={airState(cell, now)}
+        hasBegun={scale.metrics.arrangement !== 'television' && cell.start < seen.window.start}
       />
     )
   }

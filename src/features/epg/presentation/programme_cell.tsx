@@ -18,6 +18,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
   isCut,
   unfolds,
   air,
+  hasBegun,
   cellKey,
   node,
 }: {
@@ -32,6 +33,8 @@ export const ProgrammeCell = memo(function ProgrammeCell({
    */
   unfolds: 'forward' | 'back' | undefined
   air: ProgramAirState
+  /** True when the programme begins before the hours that the guide shows. Its title then stays in view. */
+  hasBegun: boolean
   /** The cell's key in the zone of its row. */
   cellKey: string
   node: FocusNode
@@ -44,6 +47,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
       aria-label={title}
       className={styles.cell}
       data-air={air}
+      data-begun={hasBegun || undefined}
       data-unfolds={unfolds}
       data-key={cellKey}
     >
