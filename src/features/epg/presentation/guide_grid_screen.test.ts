@@ -226,12 +226,15 @@ test('on a tablet, the title of a programme that began long ago stands beside it
   expect((await title.boundingBox())!.x).toBeGreaterThan(number.x + number.width)
 })
 
-test('with larger text, a channel’s name and number stay in their row', async () => {
+test.each([
+  { screen: 'television', options: {} },
+  { screen: 'tablet', options: { device: 'phone', viewport: { width: 768, height: 1024 } } },
+] as const)('with larger text on a $screen, a channel’s name and number stay in their row', async ({ options }) => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const name = 'International Documentaries'
   connection.run('UPDATE channels SET custom_name = ?, custom_number = 7 WHERE id = 7', [name])
   connection.close()
-  const page = await program.open('/epg-grid?channel=7', { reducedMotion: 'reduce' })
+  const page = await program.open('/epg-grid?channel=7', { reducedMotion: 'reduce', ...options })
   const cdp = await page.context().newCDPSession(page)
   await cdp.send('Page.setFontSizes', { fontSizes: { standard: 23 } })
   await page.reload()

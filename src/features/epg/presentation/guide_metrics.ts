@@ -36,6 +36,8 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
   const arrangement = arrangementOf(screen)
   const scale = shownTextScale()
   const label = 16 * scale
+  /** Room for a name of two lines and a number. */
+  const rowHeight = Math.ceil(64 * Math.max(1, scale))
   const sizes = {
     television: { rowHeight: 104, columnWidth: 260, axisHeight: 48, logoSize: 56 },
     upright: {
@@ -51,12 +53,12 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
       logoSize: 0,
     },
     sideways: {
-      rowHeight: Math.max(64, Math.ceil(22 * scale + label + 16)),
+      rowHeight,
       columnWidth: 220,
       axisHeight: Math.max(36, Math.ceil(2 * label)),
       logoSize: 44,
     },
-    other: { rowHeight: 64, columnWidth: 220, axisHeight: 36, logoSize: 44 },
+    other: { rowHeight, columnWidth: 220, axisHeight: 36, logoSize: 44 },
   }[arrangement]
   const inset = arrangement === 'television' ? 16 : 4
   return {
