@@ -300,7 +300,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (!this.#wantsToPlay || !stream || !hasSource(stream.state) || stream.state.aimSeconds !== null) return
     this.video.play().catch((error: DOMException) => {
       // Other errors are also reported by an event, or only mean that another source has replaced this one.
-      if (error.name === 'NotAllowedError') this.#failing(stream)(error)
+      if (error.name === 'NotAllowedError') this.playSilenced().catch(this.#failing(stream))
     })
   }
 

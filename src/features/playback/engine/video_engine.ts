@@ -6,6 +6,8 @@ import type { AspectMode } from '../player_engine.ts'
 export abstract class VideoEngine extends EngineSignals {
   protected readonly video = document.createElement('video')
   readonly #picture = new Picture(this.video, this.pictureInPictureChanges)
+  /** Whether the browser refuses sound, since the user hasn't pressed a key or touched the page yet. */
+  #isSilenced = false
 
   constructor() {
     super()
@@ -24,7 +26,23 @@ export abstract class VideoEngine extends EngineSignals {
 
   async setVolume(level: number) {
     this.video.volume = level
-    this.video.muted = level === 0
+    this.video.muted = level === 0 || this.#isSilenced
+  }
+
+  /** Plays without sound until the user presses a key or touches the page, which is when browser tabs allow sound. */
+  protected async playSilenced() {
+    this.#isSilenced = true
+    this.video.muted = true
+    for (const type of ['keydown', 'pointerup']) window.addEventListener(type, this.#allowSound, true)
+    await this.video.play()
+  }
+
+  readonly #allowSound = () => {
+    // The Escape key doesn't count.
+    if (!navigator.userActivation.hasBeenActive) return
+    for (const type of ['keydown', 'pointerup']) window.removeEventListener(type, this.#allowSound, true)
+    this.#isSilenced = false
+    this.video.muted = this.video.volume === 0
   }
 
   captureFrame() {

@@ -110,6 +110,19 @@ test('Up, Down and the channel keys lead on from a channel that is gone, and Bac
   expect([pathOf(page), await isPlaying(page), provider.openStreams]).toEqual(['/live', true, 1])
 })
 
+test('a browser that refuses sound before the first key shows the picture without it, and the key brings the sound', async () => {
+  const page = await program.open('/player/1/1')
+  const browser = await page.context().newCDPSession(page)
+  // Unlike the page's own `evaluate`, this doesn't count as a key press.
+  const muted = async () => {
+    const expression = `[...document.querySelectorAll('video')].filter((video) => video.currentTime > 0.5)[0]?.muted`
+    return (await browser.send('Runtime.evaluate', { expression })).result.value
+  }
+  await expect.poll(muted).toBe(true)
+  await page.keyboard.press('Enter')
+  await expect.poll(muted).toBe(false)
+})
+
 test('on an upright phone, a second Back at once also ends the picture that goes on in live TV', async () => {
   const viewport = { width: 390, height: 844 }
   const page = await program.open('/player/1/1', { device: 'phone', viewport, hasTouch: true, isMobile: true })
