@@ -108,7 +108,9 @@ async function readValues(path: string): Promise<Values> {
 
 async function readFileValues(path: string): Promise<Values | 'missing' | 'damaged'> {
   try {
-    return new Map(Object.entries(JSON.parse(await readFile(path, 'utf8')) as Record<string, PreferenceValue>))
+    // Whoever deletes the last setting by hand leaves the comma before it.
+    const text = (await readFile(path, 'utf8')).replace(/,\s*}\s*$/, '}')
+    return new Map(Object.entries(JSON.parse(text) as Record<string, PreferenceValue>))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code === 'ENOENT') return 'missing'

@@ -97,6 +97,16 @@ test.each([
   }
 })
 
+test('a PIN is gone once its line, the last one, has been deleted by hand', async () => {
+  const c = await connect()
+  await writeSettingWithReadBack(c, adultLockSetting, true)
+  await writeSettingWithReadBack(c, parentalPinSetting, 'record')
+  await writeFile(file, (await readFile(file, 'utf8')).replace(/.*pin_hash.*\n/, ''))
+  preferences = new PreferencesFile(file)
+  const after = await connect()
+  expect([after.read(adultLockSetting), after.read(parentalPinSetting)]).toEqual([true, null])
+})
+
 test('settings from before there were copies get theirs at the first start', async () => {
   await writeFile(file, '{"playback.connect_timeout_seconds": 30}')
   await connect()
