@@ -40,6 +40,18 @@ test('a new user gets to know the program by remote and reaches home, and starts
   expect(path(page)).toBe('/')
 })
 
+test('the mouse pointer is hidden until the mouse moves, and again from the next key on', async () => {
+  const page = await program.open('/home')
+  await focus(page, 'Movies')
+  const cursor = () => page.locator('[data-focused]').evaluate((button) => getComputedStyle(button).cursor)
+  const seen = [await cursor()]
+  await page.mouse.move(100, 100)
+  seen.push(await cursor())
+  await press(page, 'ArrowRight')
+  seen.push(await cursor())
+  expect(seen).toEqual(['none', 'pointer', 'none'])
+})
+
 test('by remote: the side rail leads between the branches, and each is as it was left', async () => {
   const page = await program.open('/')
   await focus(page, 'Movies')

@@ -146,7 +146,12 @@ class FocusTree {
     root.tabIndex = -1
     root.style.outline = 'none'
     root.setAttribute('role', 'application')
-    const onKey = (event: KeyboardEvent) => this.#onKey(event)
+    const hidePointer = (isHidden: boolean) => root.toggleAttribute('data-pointer-hidden', isHidden)
+    const onKey = (event: KeyboardEvent) => {
+      hidePointer(true)
+      this.#onKey(event)
+    }
+    const onMouse = () => hidePointer(false)
     const onPointer = () => {
       this.#setHighlightMode('touch')
       // When the finger leaves, the browser decides what was tapped. Moving elements have to be in place by then.
@@ -154,7 +159,9 @@ class FocusTree {
     }
     window.addEventListener('keydown', onKey)
     window.addEventListener('keyup', onKey)
+    window.addEventListener('mousemove', onMouse)
     window.addEventListener('pointerdown', onPointer, { capture: true })
+    hidePointer(true)
     this.#root = root
     root.focus({ preventScroll: true })
     // On the first page, a text field may have the focus already. It also needs the browser's focus.
@@ -165,7 +172,9 @@ class FocusTree {
     return () => {
       window.removeEventListener('keydown', onKey)
       window.removeEventListener('keyup', onKey)
+      window.removeEventListener('mousemove', onMouse)
       window.removeEventListener('pointerdown', onPointer, { capture: true })
+      hidePointer(false)
       this.#root = null
       this.primary = null
     }
