@@ -202,6 +202,23 @@ test('on an account for one connection, a recording begins when the one before i
   expect(requestsFor('demo/3.ts')[0]!.openedAt.getTime()).toBeGreaterThanOrEqual(before!.closedAt!.getTime())
 })
 
+test('recordings begin together where another playlist with their login has learnt of a second connection', async () => {
+  const { database } = runtime
+  const m3uUrl = `${provider.address}/get.php?username=demo&password=demo`
+  const accountCheckedAt = new Date(Date.now() - 86_400_000)
+  const first = await addRecording(database, 'demo/1.ts', {
+    playlist: { m3uUrl, accountMaxConnections: 1, accountCheckedAt },
+  })
+  const { playlistId } = (await database.recordings.findById(first))!
+  const newer = { m3uUrl, accountMaxConnections: 2, accountCheckedAt: new Date() }
+  await addRecording(database, 'demo/5.ts', { startsInSeconds: 86_400, playlist: newer })
+  const second = await addRecording(database, 'demo/3.ts', { playlistId })
+  const ended = Promise.all([first, second].map((id) => engine.capture(id)))
+  for (const id of [first, second]) await expect.poll(() => outcomeOf(id)).toContain('whole')
+  await Promise.all([first, second].map((id) => engine.halt(id, 'stop')))
+  await ended
+})
+
 test('a recording keeps its connection until the end that its programme has by now', async () => {
   const { database } = runtime
   const endProgramme = async (id: number, inSeconds: number) => {

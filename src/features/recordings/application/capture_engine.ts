@@ -8,6 +8,7 @@ import { recordingFromRow, type Playlist, type Recording } from '../../../databa
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { effectiveEndAt, isEarlyAt, isOverAt } from '../../library/application/recording.ts'
+import { readAccounts } from '../../library/application/shared_account.ts'
 import { captureLimits } from '../data/capture_limits.ts'
 import { CaptureFailure } from '../data/capture_parts.ts'
 import { captureStream } from '../data/capture_stream.ts'
@@ -228,7 +229,9 @@ export class CaptureEngine {
   /** Waits for a free connection until the recording's time is over. Returns null, or a code if none became free. */
   async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<OutcomeCode | null> {
     const { id, playlistId } = recording
-    const { accountMaxConnections: most } = playlist
+    const { limit } = this.#runtime.database.read((db) => readAccounts(db).find(recording))
+    // A playlist without a limit may be a plain list, whose channels can belong to several accounts.
+    const most = playlist.accountMaxConnections && limit
     const waiting = new AbortController()
     callAtSteady(steadyTime(effectiveEndAt(recording)), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([halted, waiting.signal])
