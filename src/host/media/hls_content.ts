@@ -80,7 +80,7 @@ export class HlsContent implements MediaContent {
   /** How far in the film ffmpeg is. */
   #reachedSeconds = 0
   #isOver = true
-  /** How long ffmpeg has waited for segments of the film. */
+  /** How long ffmpeg has waited for the provider. */
   #waitedMs = 0
   /** A reader for each playlist that ffmpeg reads in its present run. It makes the times of the segments continuous. */
   readonly #readers = new Map<string, TransportStreamReader>()
@@ -337,7 +337,9 @@ export class HlsContent implements MediaContent {
     // Leaves out "bytes=0-", which ffmpeg sends with every request: some providers answer oddly to that.
     const range = headers.range && headers.range !== 'bytes=0-' ? { Range: headers.range } : undefined
     const firstByte = Number(/^bytes=(\d+)/.exec(headers.range ?? '')?.[1] ?? 0)
-    const { start, answer } = await peek(await this.#context.client({ url, headers: range, signal }))
+    const askedAt = performance.now()
+    const asked = this.#context.client({ url, headers: range, signal }).then((answer) => peek(answer))
+    const { start, answer } = await asked.finally(() => (this.#waitedMs += performance.now() - askedAt))
     if (isHlsList(start.toString())) {
       return this.#sendPlaylist(response, await readPlaylist(answer), url, searchParams)
     }

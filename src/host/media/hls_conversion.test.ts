@@ -124,6 +124,16 @@ test('where the line is too slow for that, the rest comes in a quality that it t
   expect(countOf('small')).toBe(6)
 })
 
+test('a provider that takes long to answer counts as waiting, and not as slow converting', async () => {
+  const { content, choice } = await openFilm('late.test', async function* (name) {
+    if (name.startsWith('large_')) await wait(300)
+    yield files.get(name)!
+  })
+  await content.examine()
+  const parts = await Array.fromAsync(content.stream(choice(0), new AbortController().signal))
+  expect(parts.at(-1)!.waitedMs! - parts[0]!.waitedMs!).toBeGreaterThan(1100)
+})
+
 test('a film whose last segment is missing ends all the same', async () => {
   const { content, choice, read } = await openFilm('short.test', async function* (name) {
     if (name === 'large_5.ts') throw new StreamError(streamFailure('gone', 'HTTP 404'))
