@@ -218,7 +218,10 @@ function conversionArguments(conversion: Conversion): string[] {
       : !isEncodedAnew(conversion)
         ? ['-map', `0:${video.stream}`, ...words('-c:v copy'), ...(video.filter ? ['-bsf:v', video.filter] : [])]
         : ['-filter_complex', `${drawn}[0:${video.stream}]${draws}${toShow(level)}[v]`, '-map', '[v]', ...asH264]
-  const sound = audio === null ? [] : ['-map', `0:${audio.stream}`, ...(audio.copies ? words('-c:a copy') : asAac)]
+  // Lets a copied sound begin with the picture. ffmpeg would copy it from the key frame before the wanted place on, but
+  // shows no encoded picture from there.
+  const copied = words(isEncodedAnew(conversion) ? '-c:a copy -copypriorss:a 0' : '-c:a copy')
+  const sound = audio === null ? [] : ['-map', `0:${audio.stream}`, ...(audio.copies ? copied : asAac)]
   const texts = subtitle?.isText ? ['-map', `0:${subtitle.stream}`, ...words('-f webvtt -flush_packets 1 pipe:3')] : []
   // Keeps the time stamps of the film or channel.
   const form = words('-copyts -mpegts_copyts 1 -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')

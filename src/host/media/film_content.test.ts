@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { MediaEvent } from '../../platform/contracts.ts'
 import { convert } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { localFile } from './film_file.ts'
@@ -36,7 +37,7 @@ test('without ffmpeg the browser still gets films, and what it can’t play says
   expect(failure).toMatchObject({ kind: 'codec', message: 'ffmpeg is not installed' })
 })
 
-test('H.264 in AVI plays, though the file does not say when its pictures are shown', async () => {
+test('H.264 in AVI plays from any place, though the file does not say when its pictures are shown', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-film-'))
   const path = join(folder, 'film.avi')
   const source = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 2'
@@ -47,11 +48,16 @@ test('H.264 in AVI plays, though the file does not say when its pictures are sho
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const ownAddress = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const film = new FilmContent({ ...context, ownAddress }, localFile(path, (await stat(path)).size))
+  const starts: number[] = []
+  const tell = (event: MediaEvent) => event.type === 'start' && starts.push(event.seconds)
+  const film = new FilmContent({ ...context, ownAddress, tell }, localFile(path, (await stat(path)).size))
   await film.examine()
-  let seconds = 0
-  for await (const part of film.stream(choice, signal)) ({ seconds } = part)
-  expect(seconds).toBeCloseTo(2, 0)
+  for (const atSeconds of [0, 1.5]) {
+    let seconds = 0
+    for await (const part of film.stream({ ...choice, atSeconds }, signal)) ({ seconds } = part)
+    expect(Math.abs(starts.at(-1)! - atSeconds)).toBeLessThan(0.1)
+    expect(Math.abs(seconds - (2 - atSeconds))).toBeLessThan(0.2)
+  }
   server.close()
   await rm(folder, { recursive: true })
 })
