@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { expect, test } from 'vitest'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { pictureSubtitles } from '../../../tools/provider/assets.ts'
 import { convert } from './ffmpeg.ts'
 
@@ -66,4 +69,17 @@ test('pictures that would take gigabytes are refused', async () => {
   const conversion = { input: input(), video, audio: null, subtitle: null }
   const converted = Array.fromAsync(convert(conversion, () => {}, new AbortController().signal))
   await expect(converted).rejects.toThrow('40000000')
+})
+
+test('ffmpeg counts as installed though the system ends it at its first start', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-killed-'))
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  })
+  await writeFile(join(folder, 'ffmpeg'), '#!/bin/sh\nkill -KILL $$\n', { mode: 0o755 })
+  vi.stubEnv('PATH', folder)
+  vi.resetModules()
+  const { isFfmpegInstalled } = await import('./ffmpeg.ts')
+  expect(await isFfmpegInstalled()).toBe(true)
 })

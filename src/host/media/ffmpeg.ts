@@ -262,7 +262,8 @@ export function isFfmpegInstalled(): Promise<boolean> {
   installed ??= new Promise((resolve) => {
     spawn('ffmpeg', ['-version'], { stdio: 'ignore' })
       .once('error', () => resolve(false))
-      .once('exit', (code) => resolve(code === 0))
+      // The system may end any program when memory runs out. That doesn't mean that ffmpeg is missing.
+      .once('exit', (code, endedBy) => resolve(code === 0 || endedBy !== null))
   })
   return installed
 }
