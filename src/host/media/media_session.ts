@@ -23,6 +23,7 @@ import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
 import { addRelief, reliefFor } from './slow_codecs.ts'
 import { interlacedAvc } from './track_plan.ts'
+import { hasPicture, TransportStreamReader } from './transport_stream.ts'
 
 /** What sessions need of the host. */
 export interface SessionServices {
@@ -33,6 +34,12 @@ export interface SessionServices {
 
 /** How long ffmpeg must have worked before it is started once more after the system has ended it. */
 const provenMs = 60_000
+
+/**
+ * How much of a stream is sent at most beside the player's buffer. Players leave out what comes before the first picture
+ * with which a decoder can begin, and would wait for it for ever if their buffer counted as full.
+ */
+const mostLeadSeconds = 20
 
 const filmName = /\.(mkv|mp4|m4v|mov|avi|webm|flv|wmv|mpe?g|vob|divx)$/i
 
@@ -201,6 +208,8 @@ export class MediaSession {
     this.#playedSeconds = 0
     response.writeHead(200, { 'Content-Type': 'video/mp2t' })
     const pace = new Pace()
+    const beginning = new TransportStreamReader(null)
+    let leadSeconds = 0
     try {
       for await (const part of this.#content!.stream(this.#choice, signal)) {
         const { bytes, seconds, relief } = part
@@ -213,7 +222,12 @@ export class MediaSession {
         if (this.#silenced) this.#context.tell({ type: 'trackDropped', kind: 'audio', mime: this.#silenced.mime })
         this.#silenced = null
         if (!response.write(bytes)) await once(response, 'drain', { signal })
-        while (seconds - this.#playedSeconds > bufferSeconds) await once(this.#player, 'moved', { signal })
+        if (!hasPicture(beginning)) {
+          beginning.read(bytes)
+          if (!hasPicture(beginning)) leadSeconds = Math.min(seconds, mostLeadSeconds)
+        }
+        const isFull = () => seconds - leadSeconds - this.#playedSeconds > bufferSeconds
+        while (isFull()) await once(this.#player, 'moved', { signal })
         pace.goOn()
       }
       // Tells the end only if nothing follows. After a change of codecs, for instance, the page asks for the rest.

@@ -188,6 +188,12 @@ export class TransportStreamReader {
   }
 }
 
+/** Whether a picture has come with which a decoder can begin. True for radio, too. */
+export const hasPicture = (reader: TransportStreamReader) =>
+  reader.programme?.streams.every(
+    (stream) => stream.kind !== 'video' || (reader.hasSent(stream) && !hasUnknownPictures(stream)),
+  ) ?? false
+
 export const hasUnknownPictures = ({ mime, isInterlaced }: ElementaryStream) =>
   mime === 'video/avc' && isInterlaced === undefined
 
