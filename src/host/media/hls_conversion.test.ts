@@ -80,19 +80,16 @@ async function openFilm(
   )
   const countOf = (name: string) => new Set(asked.filter((one) => one.startsWith(`${name}_`))).size
   const choice = (atSeconds: number) => ({ audio: null, subtitle: null, atSeconds })
-  /** Reads the stream. Gives the kinds of its tracks, and the time at which the picture begins. */
+  /** Reads the stream. Gives the kinds of its tracks, and the time at which its picture is told to begin. */
   const read = async (wanted: ReturnType<typeof choice>) => {
     const parts = await Array.fromAsync(content.stream(wanted, signal))
-    const options =
-      '-v error -count_packets -show_entries stream=codec_type,width,start_time -of json -f mpegts -i pipe:0'
+    const options = '-v error -count_packets -show_entries stream=codec_type -of json -f mpegts -i pipe:0'
     const input = Buffer.concat(parts.map(({ bytes }) => bytes))
     const { streams } = JSON.parse(execFileSync('ffprobe', options.split(' '), { input }).toString()) as {
-      streams: { codec_type: string; width?: number; start_time: string }[]
+      streams: { codec_type: string }[]
     }
     const start = told.findLast((event) => event.type === 'start')!
-    const pictureAt = Number(streams.find(({ width }) => width)!.start_time)
-    const firstAt = Math.min(...streams.map((stream) => Number(stream.start_time)))
-    return { kinds: streams.map(({ codec_type }) => codec_type), pictureAt: start.seconds + pictureAt - firstAt }
+    return { kinds: streams.map(({ codec_type }) => codec_type), pictureAt: start.seconds }
   }
   return { content, choice, countOf, read }
 }

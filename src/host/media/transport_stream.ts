@@ -40,7 +40,7 @@ const usualStartSeconds = 10
 export class TransportStreamReader {
   /** The programme that plays, or null until its tables have come. */
   programme: Programme | null = null
-  /** The first time stamp of picture or sound: players count from it. */
+  /** The first time stamp of the picture, or of the sound if there is no picture: players count from it. */
   startSeconds: number | null = null
   readonly #units = new Map<number, WholeUnits>()
   readonly #sections = new Map<number, Buffer>()
@@ -180,7 +180,8 @@ export class TransportStreamReader {
     const stream = streams.find((stream) => stream.pid === pid)
     if (!stream) return
     const seconds = this.#clock.evenUnit(pid, unit, stream.kind)
-    if (stream.kind !== 'subtitle') this.startSeconds ??= seconds
+    const counted = streams.some(({ kind }) => kind === 'video') ? 'video' : 'audio'
+    if (stream.kind === counted) this.startSeconds ??= seconds
     const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
     if (isInterlaced === null) return
     const known = streams.map((other) => (other === stream ? { ...stream, isInterlaced } : other))

@@ -420,6 +420,24 @@ test('a film that comes from its beginning alone plays, and offers only jumps wi
   close()
 })
 
+test('a jump to behind a key frame, ten seconds before the next one, leads to that one', async () => {
+  const source = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 50 -c:v libx264 -preset ultrafast'
+  const form = '-g 250 -sc_threshold 0 -c:a ac3 -f mpegts -'
+  const film = execFileSync('ffmpeg', `${source} ${form}`.split(' '), { maxBuffer: Infinity })
+  const { origin } = await serveForTest(({ headers }, response) => {
+    const from = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
+    response.writeHead(206, { 'Content-Range': `bytes ${from}-${film.length - 1}/${film.length}` })
+    response.end(film.subarray(from))
+  })
+  await open(`${origin}/film.ts`)
+  await untilItPlays()
+  await page.evaluate(() => main.engine.seek(20_900))
+  await untilItPlays()
+  const { positionMs } = await played()
+  expect(positionMs).toBeGreaterThan(29_500)
+  expect(positionMs).toBeLessThan(33_000)
+})
+
 test('what goes wrong at a provider has its own kind', async () => {
   const cases: { fault: FaultName; kind: StreamFailureKind; httpStatus: number }[] = [
     { fault: 'refusedLogin', kind: 'account', httpStatus: 401 },
