@@ -31,6 +31,8 @@ function segmentFrom(seconds: number, tables = aac!) {
 function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBuffer>) {
   const told: MediaEvent[] = []
   const sent: Buffer[] = []
+  /** The forms in which the page was told to play the channel. Each time, it starts a new player. */
+  const announced: string[] = []
   const leaving = new AbortController()
   const { signal } = leaving
   onTestFinished(() => leaving.abort())
@@ -46,7 +48,7 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
       ownAddress: '',
       signal,
       tell: (event) => told.push(event),
-      announce: () => {},
+      announce: () => announced.push(content.present({ audio: null, subtitle: null, atSeconds: 0 }).form),
     },
     readHlsList(list, base),
   )
@@ -60,7 +62,7 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
     await content.serve({ headers } as IncomingMessage, response as unknown as ServerResponse, asked, signal)
     return status
   }
-  return { content, told, sent, ask }
+  return { content, told, sent, announced, ask }
 }
 
 test.each([
@@ -115,7 +117,7 @@ test.each([
   'a channel that had to be converted for its %s stays so when its next segment has another sound',
   async (_, other) => {
     const list = '#EXTM3U\n#EXTINF:4,\n0.ts\n#EXTINF:4,\n4.ts\n#EXT-X-DISCONTINUITY\n#EXTINF:4,\n8.ts\n'
-    const { content, ask } = channelOf(list, (name) => {
+    const { content, announced, ask } = channelOf(list, (name) => {
       const seconds = Number.parseInt(name)
       return name === 'list' ? `${list}#EXT-X-ENDLIST` : segmentFrom(seconds, seconds === 4 ? other : aac)
     })
@@ -126,6 +128,7 @@ test.each([
       forms.push(content.present({ audio: null, subtitle: null, atSeconds: 0 }).form)
     }
     expect(forms).toEqual(['hls', 'transportStream', 'transportStream'])
+    expect(announced).toEqual(['hls', 'transportStream'])
   },
 )
 

@@ -204,15 +204,14 @@ export class HlsContent implements MediaContent {
   }
 
   /**
-   * Lets the page play a transport stream from now on, since the browser's library can't go on with the segments. False
-   * if that takes ffmpeg, which isn't installed.
+   * Prepares a transport stream for the page, since the browser's library can't go on with the segments. Returns whether
+   * the page has to be told. For a film, this takes ffmpeg.
    */
   #leaveSegments(): boolean {
-    if (this.#isChannel) this.#live ??= this.#openLive()
-    else if (this.#hasFfmpeg) this.#isUnreadable = true
-    else return false
-    this.#context.announce()
-    return true
+    if (this.#live || this.#isUnreadable) return false
+    if (this.#isChannel) this.#live = this.#openLive()
+    else this.#isUnreadable = this.#hasFfmpeg
+    return this.#isChannel || this.#hasFfmpeg
   }
 
   async *#convert(choice: Choice, signal: AbortSignal) {
@@ -411,7 +410,8 @@ export class HlsContent implements MediaContent {
     // jump.
     const leftOutSeconds = Math.max(0, number - last.number - 1) * (targetSeconds ?? segments[place]!.seconds)
     const isEven = Math.abs(startSeconds - last.endSeconds) < leastJumpSeconds + leftOutSeconds
-    if (!isEven && !segments.some(({ isBreak }) => isBreak)) this.#leaveSegments()
+    const isJump = !isEven && !segments.some(({ isBreak }) => isBreak)
+    if (isJump && this.#leaveSegments()) this.#context.announce()
   }
 
   /**
@@ -432,7 +432,9 @@ export class HlsContent implements MediaContent {
       // ffmpeg would wait for the old numbers. So its run ends, and the page asks for the rest.
       if (run !== null) this.#stopRun()
       // The browser's library would wait until an encoder that has started again lists as much as before.
-      else if (list.segments.length < before.segments.length && !list.isComplete) this.#leaveSegments()
+      else if (list.segments.length < before.segments.length && !list.isComplete && this.#leaveSegments()) {
+        this.#context.announce()
+      }
     }
     // The segments of each playlist are a stream of their own, with a reader of its own.
     const more = run === null ? '' : `&from=${from}&run=${run}-${[...this.#playlists.keys()].indexOf(url)}`
@@ -481,9 +483,10 @@ export class HlsContent implements MediaContent {
     if (!isNew) return
     this.#context.tell({ type: 'tracks', tracks: [...tracks.list] })
     const usual = planTracks(tracks.list, { audio: null, subtitle: null })
-    if (this.#isChannel && needsFfmpeg(usual, this.#context.request.decodes)) this.#leaveSegments()
     // The browser's library leaves out AAC in LATM frames without a word.
-    if (usual.audio?.mime === 'audio/latm' && !this.#leaveSegments()) {
+    const isUnheard = usual.audio?.mime === 'audio/latm'
+    if (isUnheard || (this.#isChannel && needsFfmpeg(usual, this.#context.request.decodes))) this.#leaveSegments()
+    if (isUnheard && !this.#isChannel && !this.#hasFfmpeg) {
       this.#context.tell({ type: 'trackDropped', kind: 'audio', mime: usual.audio.mime })
     }
     this.#context.announce()
