@@ -101,8 +101,8 @@ export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[
   const doubtful = new Set<string>()
   for (const place of paired) {
     const { name, version } = entries[place]!
-    // Of several entries with one name, each may have taken the number of another. If their addresses end alike, a channel may
-    // have taken the place of the same channel from another server.
+    // Entries with the same name may have exchanged their numbers. And where addresses end alike, a channel may have taken
+    // the place of the same channel from another server.
     const isDoubtful = areBothOpen || olds[oldOf[place]!]!.version !== version
     if (isDoubtful && leftNames.has(name)) doubtful.add(name)
   }

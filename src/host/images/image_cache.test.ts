@@ -114,7 +114,7 @@ test('pictures are asked for with the playlist’s own user agent, whatever anot
     setPictureSource(() => pictureSourceOf(playlist))
     expect((await ask(`${origin}/${path}`)).status, userAgent).toBe(status)
     expect(Buffer.from(requests.at(-1)!.headers['user-agent']!, 'latin1').toString()).toBe(sent)
-    // With the default user agent, the address stays as it was, so that the browser still knows its pictures.
+    // Only another user agent is part of a picture's address. Otherwise the browser would load all pictures anew.
     expect(cachedImageAddress(origin, 'logo').includes('agent'), userAgent).toBe(status === 200)
   }
 })

@@ -24,7 +24,7 @@ class SlowProvider {
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
-  /** One stream too many isn't refused, but gets a clip with a message that lasts so long. */
+  /** How long the clip lasts that a stream beyond the limit gets. Null if the provider refuses such a stream. */
   clipMs: number | null = null
   /** One stream too many isn't refused, but ends the oldest. */
   endsOldest = false
