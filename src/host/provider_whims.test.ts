@@ -6,7 +6,7 @@ import { configureLogger } from '../core/log/logger.ts'
 import type { Playlist } from '../database/records.ts'
 import { EpgRefreshService } from '../features/epg/application/epg_refresh_service.ts'
 import { PlaylistRefreshes } from '../features/catalogue/application/playlist_refreshes.ts'
-import { PlaylistRepository } from '../features/catalogue/application/playlist_repository.ts'
+import { PlaylistActions } from '../features/catalogue/application/playlist_actions.ts'
 import { mountSmallDisk } from '../platform/node/fixture_disk.ts'
 import { fixtureRuntime } from '../platform/node/fixture_runtime.ts'
 import { readGuide } from './workers/read_guide.ts'
@@ -14,7 +14,7 @@ import { readGuide } from './workers/read_guide.ts'
 let provider: SampleProvider
 let disk: ReturnType<typeof mountSmallDisk>
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
-let repository: PlaylistRepository
+let repository: PlaylistActions
 
 beforeEach(async () => {
   configureLogger({ print: () => {} })
@@ -22,7 +22,7 @@ beforeEach(async () => {
   disk = mountSmallDisk(128)
   runtime = await fixtureRuntime(disk?.folder)
   const guides = new EpgRefreshService(runtime, readGuide)
-  repository = new PlaylistRepository(runtime, new PlaylistRefreshes(runtime, guides))
+  repository = new PlaylistActions(runtime, new PlaylistRefreshes(runtime, guides))
 })
 afterEach(async () => {
   await provider.close()

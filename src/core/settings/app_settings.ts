@@ -17,7 +17,8 @@ export const parentalPinSetting = setting<string, string | null>(
 )
 export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
 export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
-export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
+/** Whether crash reports are sent. The onboarding switches them on, and the user can switch them off in the settings. */
+export const crashReportsSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
 /**
  * Whether the user has opened the onboarding again from the settings. If so, the notice about playlists on the web

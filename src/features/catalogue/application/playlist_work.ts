@@ -1,10 +1,10 @@
 import { catalogueService } from '../../../platform/services.ts'
 import type { AddPlaylistController } from './add_playlist_controller.ts'
-import type { PlaylistRepository } from './playlist_repository.ts'
+import type { PlaylistActions } from './playlist_actions.ts'
 
 declare module '../../../platform/contracts.ts' {
   interface CatalogueServices {
-    playlists: PlaylistRepository
+    playlists: PlaylistActions
     playlistImport: AddPlaylistController
   }
 }

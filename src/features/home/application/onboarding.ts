@@ -1,5 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { crashReportingOptInSetting, onboardingCompletedSetting } from '../../../core/settings/app_settings.ts'
+import { crashReportsSetting, onboardingCompletedSetting } from '../../../core/settings/app_settings.ts'
 import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -15,6 +15,6 @@ export function finishOnboarding(c: Container) {
 
 /** Allows crash reports, unless the user has refused them before. A refusal can be taken back only in the settings. */
 export async function allowCrashReportsUnlessRefused(c: Container) {
-  const stored = c.read(settingsStore).get(crashReportingOptInSetting.key)
-  if (stored === undefined) await writeSettingWithReadBack(c, crashReportingOptInSetting, true)
+  const stored = c.read(settingsStore).get(crashReportsSetting.key)
+  if (stored === undefined) await writeSettingWithReadBack(c, crashReportsSetting, true)
 }

@@ -4,14 +4,11 @@ import { accountEnd } from '../../catalogue/account_end.ts'
 /** What the provider's answer says of the user's account. */
 export type ProviderAccountState = 'active' | 'expiringSoon' | 'expired' | 'banned' | 'trial' | 'unknown'
 
-export type ProviderAccount = Pick<
-  Playlist,
-  'accountCheckedAt' | 'accountExpiresAt' | 'accountIsTrial' | 'accountStatus'
->
+type AccountColumns = Pick<Playlist, 'accountCheckedAt' | 'accountExpiresAt' | 'accountIsTrial' | 'accountStatus'>
 
 const dayMs = 24 * 3_600_000
 
-export function providerAccountState(account: ProviderAccount, now = new Date()): ProviderAccountState {
+export function providerAccountState(account: AccountColumns, now = new Date()): ProviderAccountState {
   const { accountCheckedAt, accountExpiresAt, accountIsTrial, accountStatus } = account
   if (!accountCheckedAt) return 'unknown'
   const end = accountEnd(accountStatus, accountExpiresAt, now)
@@ -23,6 +20,6 @@ export function providerAccountState(account: ProviderAccount, now = new Date())
 }
 
 /** Whole days until the account expires; 0 without a date. */
-export function accountDaysLeft({ accountExpiresAt }: ProviderAccount, now = new Date()): number {
+export function accountDaysLeft({ accountExpiresAt }: AccountColumns, now = new Date()): number {
   return accountExpiresAt ? Math.max(0, Math.trunc((accountExpiresAt.getTime() - now.getTime()) / dayMs)) : 0
 }

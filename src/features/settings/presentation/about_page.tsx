@@ -1,6 +1,6 @@
 import { portalWebAddress } from '../../../core/network/portal_address.ts'
 import {
-  crashReportingOptInSetting,
+  crashReportsSetting,
   onboardingCompletedSetting,
   onboardingReplaySetting,
 } from '../../../core/settings/app_settings.ts'
@@ -61,8 +61,8 @@ export function AboutPage() {
             title={text.reports}
             help={text.reportsHelp}
             states={[text.allowed, text.notAllowed]}
-            setting={crashReportingOptInSetting}
-            value={useWatch(crashReportingOptInSetting)}
+            setting={crashReportsSetting}
+            value={useWatch(crashReportsSetting)}
             onSaved={(isAllowed) => {
               if (!isAllowed) stopCrashReporting(c)
             }}

@@ -45,9 +45,10 @@ type TypedConnection = XtreamCredentials | { m3uUrl: string }
 const daysUntilPurge = 7
 
 /**
- * Changes playlists as the user wishes. Runs in the `catalogue` worker; screens read lists from the database directly.
+ * Does what the user does with playlists: refreshes, edits and deletes them, and tries their logins. Runs in the
+ * `catalogue` worker. Screens read playlists from the database directly.
  */
-export class PlaylistRepository {
+export class PlaylistActions {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
   readonly #portal: PortalSender
