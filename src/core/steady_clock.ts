@@ -11,9 +11,9 @@ export const steadyNow = () => startedAt + readMs()
 export const steadyTime = (time: Date) => steadyNow() + time.getTime() - Date.now()
 
 /**
- * Makes `steadyNow` read this clock, which must be one that nobody can set. By default, its times go on from the
- * system's present time. A page gives 0 as `from`: its times are the machine's uptime, so that they go on after a
- * reload.
+ * Makes `steadyNow` read this clock, which must be one that nobody can set. By default, `steadyNow` goes on from the
+ * system's present time. With 0 as `from` it returns the clock's own time: in a page that is the machine's uptime,
+ * which goes on after a reload.
  */
 export function setSteadyClock(read: () => number, from = Date.now() - read()) {
   startedAt = from

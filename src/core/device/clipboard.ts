@@ -1,7 +1,7 @@
 import { AppLogger } from '../log/logger.ts'
 
 const clearAfterMs = 60_000
-/** How long a browser may take to tell a page of a change to the clipboard that the page has made itself. */
+/** How long the browser may take to report the page's own copy as a change of the clipboard. */
 const ownChangeMs = 3000
 
 /** Copies a password or another secret, and removes it from the clipboard after a minute. */

@@ -181,7 +181,7 @@ function platformMessage(error: Error, texts: Texts): string | null {
   return null
 }
 
-/** Lets the parameters of a text be typed in its first language only, as `defineTexts` does. */
+/** Takes the parameters of each text from its first language, as `defineTexts` does, so they are typed only once. */
 const inAllLanguages = <Texts extends object>(texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }) => texts
 
 const messages = inAllLanguages({

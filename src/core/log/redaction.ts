@@ -98,7 +98,7 @@ function redactParameter(parameter: string): string {
 // Look-behinds let a pattern start only once in a run of letters; where that isn't enough, code does the search.
 
 const secretKeys = 'password|username|user|m3u_url|host|token|api_key'
-// A quotation mark, with the backslashes that it has where JSON stands inside a JSON text. A mark with more backslashes
+// A quotation mark. In JSON that stands inside a JSON text, it has backslashes before it. A mark with more backslashes
 // than the opening one belongs to the value.
 const quote = String.raw`\\{0,7}["']`
 const quotedValue = String.raw`(?<quote>${quote}).*?(?:(?<!\\)\k<quote>|$)`

@@ -1,4 +1,3 @@
-/** What a connection to a provider is for. */
 export type ConnectionUse = keyof typeof urgency
 
 /**

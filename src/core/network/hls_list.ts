@@ -74,8 +74,8 @@ export const placeOfSegment = ({ segments }: HlsList, wanted: string, firstByte:
   segments.findIndex(({ address, bytes }) => address === wanted && (!bytes || bytes.start === firstByte))
 
 /**
- * Whether a channel counts its segments anew, as after a restart of its encoder. `next`: the number that the next
- * segment should have. If the numbers are only slightly lower, the playlist is outdated.
+ * Whether a channel has begun to count its segments anew, as after a restart of its encoder. If the numbers are only
+ * slightly below `next`, the expected one, the playlist is outdated.
  */
 export const countsAnew = ({ firstNumber, segments }: HlsList, next: number): boolean =>
   firstNumber + 2 * segments.length < next

@@ -19,8 +19,8 @@ export interface HttpRequest {
   /** 5 by default. With 0, the redirect itself is the answer. */
   readonly maxRedirects?: number
   /**
-   * Refuses addresses in this home's own network, also after redirects. For addresses that a stranger may have chosen.
-   * After a redirect by a server outside this home, such addresses are always refused.
+   * Refuses addresses in this home's own network, also after redirects. Set it for addresses that a stranger may have
+   * chosen. Redirects from the internet into this network are always refused.
    */
   readonly isPublic?: boolean
   readonly signal?: AbortSignal
@@ -36,8 +36,8 @@ export interface HttpResponse {
   /** The address that answered, after all redirects. */
   readonly url: string
   /**
-   * Set only if the server that answered is in this home's own network: its numeric address, written as in a URL. The
-   * addresses that the answer names may then lead into this network, too.
+   * The numeric address of the server that answered, written as in a URL, if that server is in this home's own network.
+   * The addresses that the answer names may then lead into this network, too.
    */
   readonly homeAddress?: string
   /** The uncompressed body. It must be read to its end or cancelled, or the connection stays open. */

@@ -7,7 +7,7 @@ export type ImageKind = 'logo' | 'art'
 export interface PictureSource {
   /**
    * The playlist's server. Pictures may come from this home's own network only if that server is there too: otherwise
-   * any list could make the program press buttons in the router.
+   * any list could make the program send commands to the router.
    */
   readonly server: string | null
   /** Null for the default user agent. */

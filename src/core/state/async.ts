@@ -18,7 +18,6 @@ export const loading: Loading = { status: 'loading' }
 export const data = <T>(value: T): Data<T> => ({ status: 'data', value })
 export const failed = (error: unknown): Failed => ({ status: 'error', error })
 
-/** The value once it is there, else the fallback. */
 export function valueOr<T, F>(state: Async<T>, fallback: F): T | F {
   return state.status === 'data' ? state.value : fallback
 }
@@ -32,8 +31,8 @@ export function latestOf<T>(state: Async<T>): Async<T> {
 }
 
 /**
- * Changes the value, and the last value by the same rule. "Loading" and failures stay as they are. Where the rule fits
- * the new value alone, use `withLast(state, ref.current())` instead.
+ * Applies `change` to the value, or to the last value of a state that is loading or has failed. If `change` only fits
+ * new values, use `withLast(state, ref.current())` for the other states.
  */
 export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U> {
   if (state.status === 'data') return data(change(state.value))

@@ -32,8 +32,8 @@ export interface Ref<T = unknown> {
   /** Runs before the provider is made again, and when it is dropped. */
   onDispose(action: () => void): void
   /**
-   * Waits until the value is used: not at all if it is in use or was some seconds ago, else until its next use. Sources
-   * wait for this before they load anew, so that a covered page costs nothing and keeps what it showed.
+   * Resolves once the value is in use: at once if somebody watches it or has just read it, else at its next use.
+   * Sources wait for this before they load anew, so that a covered page costs nothing and keeps what it showed.
    */
   used(): Promise<void>
 }
@@ -66,7 +66,7 @@ export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, 
 export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
   const made = new Map<string, WeakRef<P>>()
   const forgotten = new FinalizationRegistry((text: string) => {
-    // After the forgotten provider was collected, another one may have been made for the same key. That one stays.
+    // A new provider may have been made for this key since the old one was collected. The new one stays.
     if (!made.get(text)?.deref()) made.delete(text)
   })
   return (key) => {

@@ -20,7 +20,7 @@ export function useWatch<T, P>(watched: Provider<T>, part?: (value: T) => P): T 
   const container = useContainer()
   // The part is taken once for each value. Otherwise a new list from `filter` would look like a change at every render.
   const last = useRef<{ watched: Provider<T>; from: T; part: typeof part; value: T | P } | null>(null)
-  // A covered page doesn't listen, so its value may be dropped. The page hands back what it shows when it returns.
+  // The value on the screen. The container may drop it while the page is covered, and then gets it back from here.
   const shown = useCallback(() => (last.current?.watched === watched ? last.current.from : undefined), [watched])
   const listen = useCallback(
     (changed: () => void) => container.listen(watched, changed, shown()),

@@ -161,8 +161,8 @@ const frequentInArabic = /[املنو]+/g
 const countOf = (text: string, letters: RegExp) => text.match(letters)?.join('').length ?? 0
 
 /**
- * Reads a Chinese text anew that was taken for Western, Cyrillic or Arabic before: "ЦРСл" is "中央". Returns a text that
- * can't be one as it is.
+ * Reads a Chinese text anew that was decoded as Western, Cyrillic or Arabic: "ЦРСл" is "中央". A text stays as it is if
+ * none of these encodings has all of its letters.
  */
 export function rereadAsChinese(text: string): string {
   bytesOfLetters ??= [western, cyrillic, arabic].map(

@@ -39,7 +39,7 @@ function rankerOf(text: string): (name: string) => number {
   const spelt = (word: string, left: string) => Array.from(word).join(`[${left}]?`)
   const typed = words.map((word) => spelt(word, " '.·*-")).join(`(?:${gap})?`)
   const own = new RegExp(`(?<!${letter})${typed}(?!${letter})`, 'u')
-  // Behind a longer word and a colon there may be a subtitle, which counts only if it ends the name.
+  // What follows a colon may be a subtitle ("Dune: Part Two"). It counts as a whole name only where the name ends.
   const whole = new RegExp(`(?<=${before})${typed}(?=${after})|(?<=: ?)${typed}(?= \\(|$)`, 'u')
   // Arabic words may have an article before them, so only in Latin letters the typed word has to begin a word.
   const begun = words.map((word) => new RegExp(`(?<![a-z0-9])${spelt(word, "'.·*-")}`, 'u'))
