@@ -126,7 +126,7 @@ export interface NetworkProbeService {
   reachInternet(): Promise<ReachedServer>
 }
 
-/** The way to the error-tracking service that `SENTRY_DSN` in `.env` names. */
+/** Sends crash reports to the error-tracking service that `SENTRY_DSN` in `.env` names. */
 export interface CrashReportsService {
   /** False when `SENTRY_DSN` holds no usable address. */
   hasAddress(): Promise<boolean>
@@ -157,7 +157,7 @@ export interface RecordingAlarm {
 /** Whether this machine can ring the alarms of recordings in time. */
 export type RecordingWakeUpReadiness = 'ready' | 'needsPermission' | 'unsupported'
 
-/** Keeps when recordings begin and which ones the user has halted, through restarts of the program too. */
+/** Remembers when recordings begin and which ones the user has halted, even if the program is started again. */
 export interface RecordingAlarmsService {
   /** Replaces all alarms. As long as there are any, the program keeps running after its window is closed. */
   set(alarms: readonly RecordingAlarm[]): Promise<void>

@@ -47,7 +47,7 @@ async function measureFrames(): Promise<number[]> {
     last = next
   }
   painted.port1.close()
-  // A frame that came late counts with the whole time until the next one, whatever caused the delay.
+  // If the next frame was late, a frame counts with the whole time until then, whatever caused the delay.
   const period = Math.min(...frames.map(({ interval }) => interval))
   return frames.map(({ work, interval }) => (interval > 1.5 * period ? interval : work) * 1000)
 }

@@ -20,7 +20,6 @@ export async function serveForTest(answer: RequestListener) {
   return { port, origin: `http://127.0.0.1:${port}`, requests }
 }
 
-/** A port where nobody listens. */
 export async function closedPort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')

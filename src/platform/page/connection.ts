@@ -54,7 +54,7 @@ function servicesOfMortal<T>(connect: () => Wire): RemoteServices<T> {
     if (peer) return peer
     const connected = new Peer(connect())
     peer = connected
-    // If the host is gone, this listener runs at once, and `peer` is null again.
+    // Comes after `peer = connected`: if the host is gone, the listener runs at once, and `peer` has to be null again.
     connected.onClose(() => (peer = peer === connected ? null : peer))
     return connected
   }
