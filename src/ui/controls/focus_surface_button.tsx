@@ -60,7 +60,6 @@ export function CircleIconButton({
   )
 }
 
-/** A button inside a notice. */
 export function NoticeActionPill({
   primary = false,
   ...press

@@ -6,7 +6,6 @@ import { classNames } from './class_names.ts'
 import styles from './menu_row.module.css'
 import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 
-/** A row of a menu in a sheet. */
 export function MenuRow({
   icon,
   label,

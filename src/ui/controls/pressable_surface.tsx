@@ -166,7 +166,7 @@ export function usePress(actions: Press) {
         return true
       }
       if (phase === 'held') {
-        // A surface without a menu leaves this to what is around it, such as the player's page.
+        // A surface without a menu leaves the held key to what is around it, such as the player's page.
         onLongPress?.()
         return onLongPress !== undefined
       }

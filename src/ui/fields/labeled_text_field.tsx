@@ -1,7 +1,6 @@
 import styles from './playlist_form_field.module.css'
 import { TextField, type TextFieldProps } from './text_field.tsx'
 
-/** A text field with its label above. */
 export function LabeledTextField(field: TextFieldProps) {
   return (
     <div>

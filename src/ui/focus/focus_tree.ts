@@ -205,7 +205,7 @@ class FocusTree {
     this.mark(node)
     for (const scope of newPath) if (scope.isScope) scope.lastFocused = node
     for (const one of oldPath) if (!newPath.has(one)) one.tell(false)
-    // A listener may have moved the focus on already.
+    // Stops as soon as a listener moves the focus to another node.
     for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
     // The early keys wait for the next frame: by then, everything that belongs to the page is there.
     if (this.#early.length > 0) afterNextFrame(() => this.primary !== this.#makeshift && this.#pressEarly())

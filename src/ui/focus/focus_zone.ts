@@ -205,8 +205,8 @@ export class FocusZone {
     if (!node) {
       if (this.#nodes.size > this.#nodesToKeep) {
         this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
-        // Nodes that were used in the last two seconds are kept, and a finger that scrolls fast makes many. The number
-        // to keep grows with them: otherwise each new node would have all of them checked again.
+        // Nodes of the last two seconds can't be dropped, and a finger that scrolls fast makes many. With a fixed
+        // limit, each new node would have all of them checked again.
         this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
       }
       node = new FocusNode(`${this.config.zoneId}:${key}`)

@@ -13,7 +13,7 @@ const looks = {
   series: { accent: '#64f5dd', tint: '#64f5dd', shade: '#245443', warm: false, overlap: 0.5 },
 }
 
-/** How far each poster turns away, in radians, and how much the posters behind are darkened. */
+/** How far each poster turns away, in radians. */
 const tilts = [0, 0.32, 0.32, 0.42, 0.42]
 const darkness = [0, 0.08, 0.08, 0.18, 0.18]
 

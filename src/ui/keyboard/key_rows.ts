@@ -123,7 +123,7 @@ function phoneRows({ alphabet, signs, kind, isRightToLeft, hasOtherAlphabet }: K
   const row = (...parts: Key[][]) => place(parts, { isRightToLeft, units: 10 })
   const lastLetters = signs
     ? letters(signRows[2])
-    : // A phone is too narrow for the first letter: it is a variant of ي.
+    : // A phone has no room for ئ, which is a variant of ي there.
       letters(bottom.replace('ئ', ''))
   if (!signs && alphabet === 'fr') lastLetters.push(letter("'"))
   const comma = alphabet === 'ar' ? '،' : ','

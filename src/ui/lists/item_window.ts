@@ -202,7 +202,7 @@ export class ItemWindow {
     }
     if (entries.some(({ target }) => !this.#elements.includes(target as HTMLElement))) this.#measure()
     if (!isArranged || this.#start !== start) this.#arrange(anchor)
-    // The list may have scrolled to the focused item before that was measured. A page that a finger scrolls stays.
+    // Brings a focused item that has grown back into view, but never moves a page that a finger scrolls.
     if (hasFocusedGrown && focusTree.highlightMode !== 'touch' && this.roomAfter(focused) < 0) this.#rest(focused)
     this.#update()
   }

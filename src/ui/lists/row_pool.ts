@@ -102,7 +102,6 @@ export class RowPool<T> {
     return () => this.#slotListeners.delete(changed)
   }
 
-  /** The topmost row in view. */
   get firstInView(): number {
     const { padding, rowHeight } = this.#config ?? { padding: 0, rowHeight: 1 }
     return Math.max(0, Math.floor((this.#scrollTop - padding) / rowHeight))
@@ -145,7 +144,7 @@ export class RowPool<T> {
     const { content } = this.#focused() ?? {}
     if (content && this.isInView(content.index) && focusTree.highlightMode === 'traditional') {
       const index = placeNow(content.index)
-      // If the focused row has gone, its neighbour gets the focus, and is brought into view then.
+      // A focused row that has gone is left out here: its neighbour gets the focus, and is brought into view then.
       if (index >= 0) return this.#scrollTo(this.#placeOf(index, from + (index - content.index) * rowHeight), true)
     } else if (from > 0) {
       // Looks at three rows in view, and scrolls along if at least two have moved by the same number of rows. A row

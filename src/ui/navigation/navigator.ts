@@ -154,7 +154,7 @@ export class Navigator {
     const at = stack.findLastIndex((entry) => entry.popup === null)
     const old = stack[at]!
     if (found.branch !== undefined && stack.some((entry) => entry.shell)) {
-      // There is only one shell, so the location opens in that.
+      // The location opens in the shell, of which there is only one, so the page in front closes.
       if (!old.shell) this.close(old)
       return this.open(location, extra)
     }

@@ -57,7 +57,7 @@ export function PageStack({
     // The page that was in front leaves with its transition; pages that were hidden are simply gone.
     const goes = last && !stack.includes(last) ? [...leaving, last] : leaving
     if (top && isPlayer(top) && !shown.includes(top) && goes.some(isPlayer)) {
-      // Both pages use the same player, so the old one lets go of it before the new one begins.
+      // Two pages of the player share one player, so the old page goes at once, before the new one begins.
       setLeaving(goes.filter((entry) => !isPlayer(entry)))
       setStill([top])
     } else setLeaving(goes)
