@@ -1,4 +1,4 @@
-/** How much of the phone's bar shows. On an upright phone it folds to its icons, on its side the bar disappears. */
+/** How much of the phone's bar shows: all, its icons alone (on an upright phone), or nothing (on one held sideways). */
 export type PhoneBarState = 'full' | 'compact' | 'hidden'
 
 const foldsAfter = 24

@@ -2,7 +2,7 @@ import { state } from '../../core/state/container.ts'
 import { isRightToLeft } from '../../ui/focus/focus_zone.ts'
 import { reducedMotion } from '../../ui/motion/motion.ts'
 
-/** Where the side rail should be: 1 is open, 0 is away. Setting this moves the rail. */
+/** Where the side rail should be: 1 is open, 0 is hidden. Setting this moves the rail. */
 export const railRevealTarget = state<0 | 1>('railRevealTarget', 0)
 
 export const railWidth = 280
@@ -31,8 +31,8 @@ export function springFrames(from: number, to: number, speed = 0): number[] {
 }
 
 /**
- * Moves the rail, and fades the handle that shows while the rail is away. The compositor does both, so a list of 50,000
- * rows beneath is neither laid out nor painted again.
+ * Moves the rail, and fades the handle that shows while the rail is hidden. The compositor does both, so a list of
+ * 50,000 rows beneath is neither laid out nor painted again.
  */
 export class RailReveal {
   readonly #rail: HTMLElement

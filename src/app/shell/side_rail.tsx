@@ -42,7 +42,7 @@ export const focusSideRail = () => focusRegistry.lookup(zoneId)?.requestFocus() 
 
 const collapseMs = 200
 
-/** The menu of sections on televisions and tablets. It lies over the page, and is away while it isn't used. */
+/** The menu of sections on televisions and tablets. It lies over the page, and is hidden while it isn't used. */
 export function SideRail({ branch, revealRef }: { branch: number; revealRef: RefObject<RailReveal | null> }) {
   const c = useContainer()
   const navigator = useNavigator()
