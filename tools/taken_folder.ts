@@ -2,9 +2,7 @@ import { takeFolder } from '../src/host/launcher/instance.ts'
 import { makeProgramFolder } from '../src/host/program_folder.ts'
 import { Mistake } from './by_hand.ts'
 
-/**
- * Takes the program's folder for this process alone, until it ends. Throws a `Mistake` where the program itself runs.
- */
+/** Takes the program's folder for this process alone, until it ends. Throws a `Mistake` if Qorvane is running on it. */
 export function takeProgramFolder(): string {
   const home = makeProgramFolder()
   const lock = takeFolder(home)

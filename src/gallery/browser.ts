@@ -47,5 +47,4 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   }
 }
 
-/** The text of the element that has the focus. */
 export const focusedText = (page: Page) => page.locator('[data-focused]').last().innerText()

@@ -30,8 +30,8 @@ export async function startProgram(
   const home = await mkdtemp(join(tmpdir(), 'qorvane-bench-'))
   const pageFolder = await buildPage(home)
   await mkdir(join(home, 'documents'))
-  // Without a stored tier, the program measures the machine in its first seconds. What else runs then would decide
-  // whether it leaves out motions.
+  // Without a stored tier, the program would measure the machine in its first seconds, and leave out animations if
+  // other programs slowed it down.
   const stored = formatPerfTier(tier, packageInfo.version)
   await writeFile(join(home, 'preferences.json'), JSON.stringify({ 'device.perf_tier_v1': stored }))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')

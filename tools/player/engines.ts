@@ -19,7 +19,6 @@ export interface WatchedEngine {
   readonly engine: PlayerEngine
   readonly events: HeardEvent[]
   open(address: string, headers?: Record<string, string>): Promise<void>
-  /** Called after each event. */
   onEvent: (event: HeardEvent) => void
 }
 

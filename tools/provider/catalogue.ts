@@ -4,7 +4,7 @@ export interface CatalogueSize {
   channels: number
   movies: number
   series: number
-  /** Channels with a higher number have no guide: that of a large list would fill the disk. */
+  /** Channels with a higher number have no guide, since the guide of a large list would fill the disk. */
   guideChannels: number
 }
 

@@ -34,8 +34,8 @@ export interface FaultSetting {
    */
   seconds?: number
   /**
-   * The status of a refused second stream, whose answer then doesn't tell the reason. With 200, the reason comes in
-   * place of the stream.
+   * The HTTP status that refuses a second stream, without telling the reason. With 200, the reason comes in place of
+   * the stream.
    */
   status?: number
 }
@@ -433,7 +433,6 @@ interface ActiveFault extends FaultSetting {
   touched: Set<ProviderRequest>
 }
 
-/** The faults that are switched on now. */
 export class FaultSwitches {
   readonly #active = new Map<FaultName, ActiveFault>()
   /** Accounts whose next stream is refused. */

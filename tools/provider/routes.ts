@@ -42,7 +42,7 @@ export function findRoute(url: URL, range: string | undefined, account: Account,
   return pages[pathname] ?? pictureRoute(pathname) ?? mediaRoute(atLogin(pathname, account), range, media)
 }
 
-/** Turns the addresses that the fault `oddChannels` lists, which have no login, into the usual ones. */
+/** Adds a login to the addresses that the fault `oddChannels` lists, and so makes them the usual ones. */
 const atLogin = (pathname: string, { username, password }: Account) =>
   pathname.replace(/^\/hls\/movies\//, `/live/${username}/${password}/`)
 

@@ -31,7 +31,6 @@ interface LoadedMedia {
 
 export interface SampleReceiver {
   readonly port: number
-  /** Makes the receiver behave in this manner from now on. */
   behave(manner: Manner): void
   /** All load requests, oldest first. */
   readonly loads: { media: LoadedMedia; currentTime: number; customData?: object }[]
