@@ -37,7 +37,7 @@ export function BackdropsPage() {
         </FocusZoneRegion>
         {(['sidebar', 'list', 'preview'] as const).map((pane) => (
           <div key={pane} style={{ flex: 1, display: 'grid' }}>
-            <GlassPanel section={pane} outlined>
+            <GlassPanel section={pane}>
               <div style={{ padding: 24 }}>
                 <div className="typeTitle">{pane}</div>
                 <p style={{ color: 'var(--text-secondary)' }}>Now: Evening news</p>

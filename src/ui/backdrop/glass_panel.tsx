@@ -7,20 +7,15 @@ const sections = { sidebar: styles.sidebar, list: styles.list, preview: styles.p
 /** The background of a column on the live TV screen. Texts on it are brighter than elsewhere. */
 export function GlassPanel({
   section,
-  outlined = false,
   radius = 16,
   children,
 }: {
   section: keyof typeof sections
-  outlined?: boolean
   radius?: number
   children: ReactNode
 }) {
   return (
-    <div
-      className={classNames(styles.panel, sections[section], outlined && styles.outlined)}
-      style={{ '--radius': `${radius}px` } as CSSProperties}
-    >
+    <div className={classNames(styles.panel, sections[section])} style={{ '--radius': `${radius}px` } as CSSProperties}>
       {children}
     </div>
   )

@@ -1,11 +1,11 @@
-import type { CSSProperties, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
 import styles from './action_button_face.module.css'
 import { classNames } from './class_names.ts'
 
 /**
  * The look of a large button, for use inside a `PressableSurface`. Its colours are inverted while the surface has the
- * focus. The caller's style may set `--fill`, `--line` and `--rise` (how the face moves under the focus).
+ * focus.
  */
 export function ActionButtonFace({
   label,
@@ -13,7 +13,6 @@ export function ActionButtonFace({
   trailing,
   stretched = false,
   className,
-  style,
 }: {
   label: string
   leading?: ReactNode
@@ -21,7 +20,6 @@ export function ActionButtonFace({
   /** Puts the label at the start, for a button as wide as its parent. */
   stretched?: boolean
   className?: string
-  style?: CSSProperties
 }) {
   const metrics = useLayoutMetrics()
   return (
@@ -31,7 +29,6 @@ export function ActionButtonFace({
         gap: metrics.actionGap,
         padding: `${metrics.actionPaddingBlock}px ${metrics.actionPaddingInline}px`,
         fontSize: `calc(${metrics.actionTextSize}px * var(--text-scale))`,
-        ...style,
       }}
     >
       {leading}

@@ -7,14 +7,14 @@ import { classNames } from './class_names.ts'
 import styles from './marks.module.css'
 
 /** Three dots that light up in turn: something is loading, and nobody knows for how long. */
-export function TypingDots({ size = 10, label }: { size?: number; label?: string }) {
+export function TypingDots({ size = 10 }: { size?: number }) {
   const { busy } = texts(useLanguage())
   return (
     <span
       className={styles.dots}
       style={{ '--size': `${size}px` } as CSSProperties}
       role="progressbar"
-      aria-label={label ?? busy}
+      aria-label={busy}
     >
       <span className={styles.dot} />
       <span className={styles.dot} />

@@ -11,15 +11,13 @@ import styles from './primary_action_button.module.css'
 export function PrimaryActionButton({
   label,
   onSelect,
-  icon = 'forward',
   autofocus,
 }: {
   label: string
   onSelect: () => void
-  icon?: IconName
   autofocus?: boolean
 }) {
-  return <LargeButton label={label} text={label} onSelect={onSelect} icon={icon} autofocus={autofocus} />
+  return <LargeButton label={label} text={label} onSelect={onSelect} icon="forward" autofocus={autofocus} />
 }
 
 /** The "Skip" button in the corner of a page. */

@@ -16,12 +16,12 @@ export function SkeletonBlock({
   return <div className={styles.block} style={style} aria-hidden />
 }
 
-export function SkeletonCardList({ count = 6, cardHeight = 88, circleSize = 24 }) {
+export function SkeletonCardList({ count = 6 }) {
   return (
     <div className={styles.list}>
       {Array.from({ length: count }, (_, index) => (
-        <div key={index} className={styles.card} style={{ blockSize: cardHeight }}>
-          <SkeletonBlock width={circleSize} height={circleSize} circle />
+        <div key={index} className={styles.card} style={{ blockSize: 88 }}>
+          <SkeletonBlock width={24} height={24} circle />
           <div className={styles.lines}>
             <SkeletonBlock width={200} height={16} />
             <SkeletonBlock width={130} height={13} />

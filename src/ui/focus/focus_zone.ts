@@ -72,7 +72,6 @@ export interface FocusZoneConfig {
   readonly reveal?: (index: number) => Promise<void> | void
   /** Finds the node that gets the focus when there is an error or no item: a retry or add button. */
   readonly fallbackNode?: () => FocusNode | null
-  readonly noEdgeBump?: boolean
   /** Gives this zone its page's first focus, as soon as there are items. */
   readonly autofocus?: boolean
 }
@@ -326,7 +325,7 @@ export class FocusZone {
     }
     if (this.#isInAxis(direction) && !this.#edgeHandled) {
       this.#edgeHandled = true
-      if (!this.config.noEdgeBump) this.bump?.(direction)
+      this.bump?.(direction)
     }
   }
 

@@ -22,9 +22,9 @@ export function logoSize(cell: number, aspect: number): Size {
 }
 
 /** Swaps one of the first `inView` numbers with one that is out of view. The very first number stays. */
-export function swapOneIn(order: number[], inView: number, random = Math.random): number[] {
+export function swapOneIn(order: number[], inView: number): number[] {
   if (inView < 2 || inView >= order.length) return order
-  const out = 1 + Math.floor(random() * (inView - 1))
-  const back = inView + Math.floor(random() * (order.length - inView))
+  const out = 1 + Math.floor(Math.random() * (inView - 1))
+  const back = inView + Math.floor(Math.random() * (order.length - inView))
   return order.with(out, order[back]!).with(back, order[out]!)
 }

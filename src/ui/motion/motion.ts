@@ -5,7 +5,6 @@ export interface MotionSpec {
   readonly shortMs: number
   readonly mediumMs: number
   readonly emphasisedCurve: string
-  readonly standardMs: number
   readonly standardCurve: string
   readonly springCurve: string
   readonly reduced: boolean
@@ -15,7 +14,6 @@ export const standardMotion: MotionSpec = {
   shortMs: 150,
   mediumMs: 220,
   emphasisedCurve: 'cubic-bezier(0.23, 1, 0.32, 1)',
-  standardMs: 150,
   standardCurve: 'cubic-bezier(0.215, 0.61, 0.355, 1)',
   springCurve: springCurve({ stiffness: 500, damping: 28, seconds: 0.15 }),
   reduced: false,
@@ -25,7 +23,6 @@ const calmMotion: MotionSpec = {
   shortMs: 100,
   mediumMs: 100,
   emphasisedCurve: 'linear',
-  standardMs: 100,
   standardCurve: 'linear',
   springCurve: 'linear',
   reduced: true,
