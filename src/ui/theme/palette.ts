@@ -27,14 +27,9 @@ const dark = {
   error: '#ff453a',
   live: '#ff3b30',
   recording: '#ff3b30',
-  scrimStrong: '#000000cc',
-  scrimDense: '#000000e6',
-  scrimDeep: '#000000d9',
   selectedSurface: '#22222a',
-  metaText: '#a8a8b3',
   separatorStrong: '#2a2a33',
   separator: '#1f1f25',
-  backgroundDeep: '#0a0a0c',
   backgroundDeepest: '#0a0a0c',
 }
 
@@ -47,7 +42,7 @@ export interface AppPalette extends FixedColours {
 
 const palettes: Record<ThemeMode, FixedColours> = {
   dark,
-  amoled: { ...dark, background: '#000000', backgroundDeep: '#000000', backgroundDeepest: '#000000' },
+  amoled: { ...dark, background: '#000000', backgroundDeepest: '#000000' },
   light: {
     ...dark,
     background: '#f7f7fa',
@@ -64,10 +59,8 @@ const palettes: Record<ThemeMode, FixedColours> = {
     textDisabled: '#b8b8c2',
     onAccent: '#f7f7fa',
     selectedSurface: '#e5e5ec',
-    metaText: '#45454f',
     separatorStrong: '#cfcfd8',
     separator: '#e0e0e6',
-    backgroundDeep: '#f7f7fa',
     backgroundDeepest: '#f7f7fa',
   },
   appleDark: {
@@ -93,10 +86,8 @@ const palettes: Record<ThemeMode, FixedColours> = {
     live: '#ff453a',
     recording: '#ff453a',
     selectedSurface: '#3d3d44',
-    metaText: '#c7c7ce',
     separatorStrong: '#3a3a3c',
     separator: '#2a2a2c',
-    backgroundDeep: '#16161a',
     backgroundDeepest: '#0e0e12',
   },
 }
