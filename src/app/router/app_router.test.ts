@@ -15,9 +15,9 @@ import {
 type Screen = ReactElement<{ args?: unknown; title?: unknown }>
 
 /** The arguments that the screen at this location gets, or null if the location has no screen. */
-function argsAt(location: string, extra?: unknown) {
+function argsAt(location: string) {
   const navigator = new Navigator({ routes: appRoutes, buildShell: () => null, notFound: () => null })
-  navigator.open(location, extra)
+  navigator.open(location)
   const { shell, build } = navigator.top!
   const page = (shell ? shell.state.branches[shell.state.branch]![0]!.build() : build()) as Screen | null
   return page && (page.props.title ?? page.props.args)
@@ -84,7 +84,7 @@ test.each<[string, unknown]>([
   ['/settings?section=wifi', null],
   ['/epg-grid?channel=8', 8],
 ])('%s shows its screen', (location, args) => {
-  expect(argsAt(location, 'record')).toEqual(args)
+  expect(argsAt(location)).toEqual(args)
 })
 
 test.each([

@@ -15,8 +15,6 @@ export interface RouteMatch {
   readonly location: string
   readonly params: Readonly<Record<string, string | undefined>>
   readonly query: URLSearchParams
-  /** What the caller of `push` attached, such as the record that the page will show. */
-  readonly extra: unknown
 }
 
 export type PopupKind = 'sheet' | 'dialog'
@@ -121,8 +119,8 @@ export class Navigator {
    * Puts a page on top. When the page closes, the promise resolves with the result that was given to `pop`. Pages of
    * the shell go onto their branch: if the shell is covered, it comes to the front again.
    */
-  push<Result = unknown>(location: string, extra?: unknown): Promise<Result | undefined> {
-    const found = this.#find(location, extra)
+  push<Result = unknown>(location: string): Promise<Result | undefined> {
+    const found = this.#find(location)
     const { branch } = found
     const shell = this.state.stack.find((entry) => entry.shell)
     return new Promise((resolve) => {
@@ -139,24 +137,24 @@ export class Navigator {
   }
 
   /** Opens a page whose answer nobody waits for. */
-  open(location: string, extra?: unknown) {
+  open(location: string) {
     // The promise resolves when the page closes, and never fails.
-    this.push(location, extra).catch(() => {})
+    this.push(location).catch(() => {})
   }
 
   /**
    * Puts a page in the place of the one in front, and of the popups on it. Back leads where it would have led before,
    * and whoever pushed the old page is answered by the new one.
    */
-  replace(location: string, extra?: unknown) {
-    const found = this.#find(location, extra)
+  replace(location: string) {
+    const found = this.#find(location)
     const { stack } = this.state
     const at = stack.findLastIndex((entry) => entry.popup === null)
     const old = stack[at]!
     if (found.branch !== undefined && stack.some((entry) => entry.shell)) {
       // The location opens in the shell, of which there is only one, so the page in front closes.
       if (!old.shell) this.close(old)
-      return this.open(location, extra)
+      return this.open(location)
     }
     this.#change([...stack.slice(0, at), this.#pageOrShell(found, old.answer)])
     for (const gone of withBranches(stack.slice(at)).reverse()) if (gone !== old) gone.answer(undefined)
@@ -236,14 +234,14 @@ export class Navigator {
     else this.go(this.#options.home ?? '/')
   }
 
-  #find(location: string, extra?: unknown): Found {
+  #find(location: string): Found {
     const wanted = this.#options.redirect?.(location) ?? location
     const { pathname, searchParams: query } = new URL(`http://page${wanted}`)
     for (const { route, pattern } of this.#patterns) {
       const params = pattern.exec({ pathname })?.pathname.groups
-      if (params) return { route, branch: route.branch, match: { location: wanted, params, query, extra } }
+      if (params) return { route, branch: route.branch, match: { location: wanted, params, query } }
     }
-    return { route: null, branch: undefined, match: { location: wanted, params: {}, query, extra } }
+    return { route: null, branch: undefined, match: { location: wanted, params: {}, query } }
   }
 
   #page({ route, match }: Found, answer?: Entry['answer']): Entry {

@@ -18,7 +18,7 @@ test('after a move to another server the archive is asked in the time zone of th
       INSERT INTO epg_programs (id, playlist_id, epg_channel_id, provider_channel_id, start, stop, title, revision)
         VALUES (1, 1, 1, 'news', 0, 3600, 'Film', 0)`),
   )
-  const match = { location: '', params: {}, query: new URLSearchParams(), extra: undefined }
+  const match = { location: '', params: {}, query: new URLSearchParams() }
   const args = { ...playerRouteArgs(match), playlistId: 1, itemId: 1, catchupProgrammeId: 1 }
   for (const host of ['http://london.test', 'http://athens.test']) {
     await db.playlists.updatePlaylist(1, { kind: 'xtream', host, username: 'ann', password: 'secret' })

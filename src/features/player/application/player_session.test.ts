@@ -43,7 +43,7 @@ afterEach(async () => {
 })
 
 function open(args: Partial<PlayerRouteArgs>) {
-  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams() })
   const session = new PlayerSession(
     tv.c,
     { ...none, playlistId: 1, ...args },

@@ -92,7 +92,7 @@ test('the timer also ends what a receiver plays, which waits here where it was',
   vi.useRealTimers()
   const endSession = vi.fn<() => Promise<void>>(async () => tv.casting.tell(null))
   Object.assign(tv.casting, { endSession })
-  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams() })
   const page = { setLocation() {}, leave() {}, goHome() {}, playsElsewhere: async () => false, tellRefused() {} }
   const session = new PlayerSession(tv.c, { ...none, playlistId: 1, itemId: 1, movieId: 1 }, page)
   const leave = session.start()

@@ -34,7 +34,7 @@ async function open(limit: number | null) {
   )
   tv.c.invalidate(playlistList)
   await untilData(tv.c, playlistList, new AbortController().signal)
-  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams() })
   const page = {
     setLocation() {},
     leave() {},

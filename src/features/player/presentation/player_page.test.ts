@@ -30,7 +30,7 @@ test('once another program plays the channel the player’s page closes, and wha
   })
   navigator.go('/live')
   navigator.open('/player/1/1')
-  const match = { location: '', params: {}, query: new URLSearchParams(), extra: undefined }
+  const match = { location: '', params: {}, query: new URLSearchParams() }
   const player = new PlayerPage(tv.c, navigator, navigator.top!, {
     ...playerRouteArgs(match),
     playlistId: 1,
