@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { untilOthersHaveGone } from '../../../tools/reachable.ts'
 import { focusedText, openGalleryBrowser, type GalleryBrowser } from '../../gallery/browser.ts'
 
@@ -8,9 +8,6 @@ beforeAll(async () => {
   gallery = await openGalleryBrowser()
 })
 afterAll(() => gallery.close())
-
-// Gives each test more time, since machines that run tests are busy.
-vi.setConfig({ testTimeout: 90_000 })
 
 async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)
