@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isInNumber, numberColumns } from './picture.ts'
@@ -14,6 +15,7 @@ import { withTeletext } from './teletext.ts'
 export const keyFrameSeconds = 1.92
 const loopSeconds = 8 * keyFrameSeconds
 const filmSeconds = 60
+const folder = join(tmpdir(), 'qorvane-provider')
 
 const keyFrames = '-g 48 -keyint_min 48 -sc_threshold 0'
 const h264 = `-c:v libx264 -preset ultrafast -bf 2 ${keyFrames} ${bitRate(800)}`
@@ -73,13 +75,8 @@ export type AssetName = keyof typeof recipes
 
 /** Test pictures and films, made by ffmpeg when they are first asked for and kept on disk. */
 export class Assets {
-  readonly #folder: string
   readonly #made = new Map<AssetName, Promise<string>>()
   readonly #closing = new AbortController()
-
-  constructor(folder: string) {
-    this.#folder = folder
-  }
 
   /** The path of the finished file. */
   get(name: AssetName): Promise<string> {
@@ -95,9 +92,9 @@ export class Assets {
   async #make(name: AssetName) {
     const recipe: Recipe = recipes[name]
     const hash = createHash('sha256').update(JSON.stringify([...ffmpegArguments(recipe, true), recipe.teletext]))
-    const path = join(this.#folder, `${name}-${hash.digest('hex').slice(0, 8)}`)
+    const path = join(folder, `${name}-${hash.digest('hex').slice(0, 8)}`)
     if (existsSync(path)) return path
-    await mkdir(this.#folder, { recursive: true })
+    await mkdir(folder, { recursive: true })
     // Other test runs may make the same file. Each one writes a file of its own, and the last one to finish stays.
     const unfinished = `${path}.${process.pid}.part`
     const run = (withLabel: boolean) =>

@@ -17,15 +17,14 @@ const segmentsInPlaylist = 6
 /** Live channels, the archive and films. */
 export class Media {
   readonly #catalogue: Catalogue
-  readonly #assets: Assets
+  readonly #assets = new Assets()
   readonly #streams = new Map<AssetName, Promise<LoopedStream>>()
   // Acts as if thirty seconds had been sent already, so that HLS lists have segments. These are two whole rounds of the
   // loop, and the next round begins right now.
   readonly #startedAt = performance.now() - 8 * segmentSeconds * 1000
 
-  constructor(catalogue: Catalogue, assetFolder: string) {
+  constructor(catalogue: Catalogue) {
     this.#catalogue = catalogue
-    this.#assets = new Assets(assetFolder)
   }
 
   close() {

@@ -2,8 +2,6 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { selfSignedCertificate } from '../certificate.ts'
@@ -19,8 +17,6 @@ export interface ProviderOptions extends Partial<CatalogueSize> {
   host?: string
   username?: string
   password?: string
-  /** Where the streams and films are kept between runs. */
-  assetFolder?: string
   /** With a certificate that this provider signs itself, by the `openssl` command. */
   https?: boolean
 }
@@ -59,7 +55,7 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Samp
   const { port = 0, host = '127.0.0.1', username = 'demo', password = 'demo', https = false } = options
   const { channels = usualChannels, movies = 60, series = 20, guideChannels = 500 } = options
   const catalogue = new Catalogue({ channels, movies, series, guideChannels })
-  const media = new Media(catalogue, options.assetFolder ?? join(tmpdir(), 'qorvane-provider'))
+  const media = new Media(catalogue)
   const switches = new FaultSwitches()
   const requests: RecordedRequest[] = []
   const streams = new Set<ProviderRequest>()
