@@ -9,7 +9,7 @@
  * - converter: ffmpeg where it only reads from our media port.
  *
  * "opens" lets an address from a provider begin with the protocol. "inner" allows the protocol only for our media port,
- * and underneath others, as rtsp uses tcp.
+ * or to carry another one, as tcp carries rtsp.
  */
 // prettier-ignore
 const table: Readonly<Record<string, readonly ('opens' | 'inner' | '')[]>> = {
