@@ -21,7 +21,8 @@ export class SettingsStore {
     let store: SettingsStore | null = null
     // Listening starts before reading, or a change between the two would be missed.
     const takeChange = ({ key, value }: PreferenceChange) => {
-      if (store) store.#takeChange(key, value)
+      // While this store is writing the same key, its own value is newer and stays.
+      if (store && !store.#writes.has(key)) store.keepValue(key, value)
     }
     preferences.listen(takeChange, new AbortController().signal).catch(() => {}) // ends with the host
     store = new SettingsStore(preferences, await preferences.readAll())
@@ -67,14 +68,6 @@ export class SettingsStore {
     const listeners = this.#listeners.get(key) ?? new Set()
     this.#listeners.set(key, listeners.add(changed))
     return () => listeners.delete(changed)
-  }
-
-  /**
-   * Stores a value that the host has sent to all pages and workers. While this store is writing the same key, its own
-   * value is newer and stays.
-   */
-  #takeChange(key: string, value: PreferenceValue | undefined) {
-    if (!this.#writes.has(key)) this.keepValue(key, value)
   }
 
   async #counted(key: string, write: Promise<boolean>): Promise<boolean> {
