@@ -100,7 +100,7 @@ export class DohResolver {
 }
 
 /** The IPv4 addresses in a resolver's answer, or null if the JSON is no such answer. */
-export function parseDohAnswer(json: unknown): string[] | null {
+function parseDohAnswer(json: unknown): string[] | null {
   const { Status: status, Answer: answer } = (json ?? {}) as { Status?: unknown; Answer?: unknown }
   if (!Number.isInteger(status)) return null
   if (status !== 0 || !Array.isArray(answer)) return []

@@ -6,11 +6,9 @@ export class SizeLimitExceeded extends Error {
   static {
     sendableError('SizeLimitExceeded', this)
   }
-  readonly maxBytes: number
 
   constructor(maxBytes: number) {
     super(`more than ${maxBytes} bytes`)
-    this.maxBytes = maxBytes
   }
 }
 
