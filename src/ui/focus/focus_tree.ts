@@ -151,16 +151,17 @@ class FocusTree {
       hidePointer(true)
       this.#onKey(event)
     }
-    const onMouse = () => hidePointer(false)
     const onPointer = () => {
       this.#setHighlightMode('touch')
       // When the finger leaves, the browser decides what was tapped. Moving elements have to be in place by then.
       finishMoves()
     }
-    window.addEventListener('keydown', onKey)
-    window.addEventListener('keyup', onKey)
-    window.addEventListener('mousemove', onMouse)
-    window.addEventListener('pointerdown', onPointer, { capture: true })
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener('keydown', onKey, { signal })
+    window.addEventListener('keyup', onKey, { signal })
+    window.addEventListener('mousemove', () => hidePointer(false), { signal })
+    window.addEventListener('pointerdown', onPointer, { capture: true, signal })
     hidePointer(true)
     this.#root = root
     root.focus({ preventScroll: true })
@@ -170,10 +171,7 @@ class FocusTree {
     this.#highlightMode = alwaysHighlight ? 'traditional' : 'touch'
     this.#showMode()
     return () => {
-      window.removeEventListener('keydown', onKey)
-      window.removeEventListener('keyup', onKey)
-      window.removeEventListener('mousemove', onMouse)
-      window.removeEventListener('pointerdown', onPointer, { capture: true })
+      listening.abort()
       hidePointer(false)
       this.#root = null
       this.primary = null
