@@ -1,4 +1,5 @@
 import { focusHapticTick } from '../../core/device/haptics.ts'
+import { Emitter } from '../../core/state/emitter.ts'
 import type { Language } from '../../core/translations/languages.ts'
 import type { KeyName, KeyPress } from '../focus/keys.ts'
 import { clearText, deleteBackward, insertText, moveCaret, replaceTyped } from './edit_text.ts'
@@ -26,7 +27,7 @@ export class KeyDeck {
   state: DeckState
   /** True while the on-screen keyboard changes the text. Other changes come from a real keyboard. */
   isTyping = false
-  readonly #listeners = new Set<() => void>()
+  readonly #changes = new Emitter<void>()
   readonly #close: () => void
   #target: KeyboardTarget | null = null
   /** The element with a child for each row, which has a child for each key. */
@@ -58,10 +59,7 @@ export class KeyDeck {
     this.#close = close
   }
 
-  readonly listen = (changed: () => void) => {
-    this.#listeners.add(changed)
-    return () => this.#listeners.delete(changed)
-  }
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
   /** Starts typing into another field. */
   serve(target: KeyboardTarget, language: Language) {
@@ -279,7 +277,7 @@ export class KeyDeck {
   #set(change: Partial<DeckState>) {
     if (Object.entries(change).every(([name, value]) => this.state[name as keyof DeckState] === value)) return
     this.state = { ...this.state, ...change }
-    for (const listener of this.#listeners) listener()
+    this.#changes.emit()
   }
 }
 

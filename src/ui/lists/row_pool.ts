@@ -1,4 +1,5 @@
 import { flushSync } from 'react-dom'
+import { Emitter } from '../../core/state/emitter.ts'
 import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZone } from '../focus/focus_zone.ts'
 import { afterNextFrame } from '../motion/frames.ts'
@@ -23,7 +24,7 @@ export class Slot<T> {
   element: HTMLElement | null = null
   /** The row's part of the column that stays in view at the start of the rows, in lists that have one. */
   columnElement: HTMLElement | null = null
-  readonly #listeners = new Set<() => void>()
+  readonly #changes = new Emitter<void>()
   readonly #mounted: (slot: Slot<T>) => void
 
   constructor(id: number, mounted: (slot: Slot<T>) => void) {
@@ -41,16 +42,13 @@ export class Slot<T> {
     if (element) this.#mounted(this)
   }
 
-  readonly listen = (changed: () => void) => {
-    this.#listeners.add(changed)
-    return () => this.#listeners.delete(changed)
-  }
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
   readonly getDrawn = () => this.drawn
 
   tell() {
     this.drawn = this.content
-    for (const listener of this.#listeners) listener()
+    this.#changes.emit()
   }
 }
 
@@ -95,12 +93,9 @@ export class RowPool<T> {
   #callOff: (() => void) | null = null
   /** Slots that have their new rows, but don't show them yet. */
   readonly #untold = new Set<Slot<T>>()
-  readonly #slotListeners = new Set<() => void>()
+  readonly #slotChanges = new Emitter<void>()
 
-  readonly listenSlots = (changed: () => void) => {
-    this.#slotListeners.add(changed)
-    return () => this.#slotListeners.delete(changed)
-  }
+  readonly listenSlots = (changed: () => void) => this.#slotChanges.listen(changed)
 
   get firstInView(): number {
     const { padding, rowHeight } = this.#config ?? { padding: 0, rowHeight: 1 }
@@ -276,7 +271,7 @@ export class RowPool<T> {
       this.slots = [...old.slice(0, wanted + 1), ...made]
       this.#places = this.slots.slice(0, wanted)
       this.#spare = this.slots[wanted]!
-      for (const listener of this.#slotListeners) listener()
+      this.#slotChanges.emit()
     }
     this.#assign(isOther)
   }

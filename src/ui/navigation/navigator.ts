@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { Emitter } from '../../core/state/emitter.ts'
 
 export type Transition = 'standard' | 'player' | 'gate' | 'none'
 
@@ -69,7 +70,7 @@ export class Navigator {
   state: NavigatorState = { stack: [] }
   readonly #options: NavigatorOptions
   readonly #patterns: { route: Route; pattern: URLPattern }[]
-  readonly #listeners = new Set<() => void>()
+  readonly #changes = new Emitter<void>()
   #lastId = 0
 
   constructor(options: NavigatorOptions) {
@@ -77,10 +78,7 @@ export class Navigator {
     this.#patterns = options.routes.map((route) => ({ route, pattern: new URLPattern({ pathname: route.path }) }))
   }
 
-  readonly listen = (changed: () => void) => {
-    this.#listeners.add(changed)
-    return () => this.#listeners.delete(changed)
-  }
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
   /** The location of the page in front. */
   get location(): string {
@@ -163,7 +161,7 @@ export class Navigator {
   /** Changes the address of a page that now shows something else, such as the next channel, for a later reload. */
   setLocation(page: Entry, location: string) {
     page.location = location
-    this.#tell()
+    this.#changes.emit()
   }
 
   /** Puts a sheet or dialog on top; the page below stays in view. */
@@ -280,11 +278,7 @@ export class Navigator {
 
   #change(stack: readonly Entry[]) {
     this.state = { stack }
-    this.#tell()
-  }
-
-  #tell() {
-    for (const listener of this.#listeners) listener()
+    this.#changes.emit()
   }
 }
 
