@@ -35,16 +35,8 @@ export const appRoutes: readonly Route[] = [
   { path: '/home', transition: 'gate', build: () => <HomeScreen /> },
   { path: '/catchup', transition: 'standard', build: () => <CatchupScreen /> },
   { path: '/playlists', transition: 'standard', build: () => <PlaylistsScreen /> },
-  {
-    path: '/settings',
-    transition: 'standard',
-    build: (match) => <SettingsScreen args={settingsSection(match)} />,
-  },
-  {
-    path: '/settings/hidden-categories',
-    transition: 'standard',
-    build: () => <HiddenCategoriesScreen />,
-  },
+  { path: '/settings', transition: 'standard', build: (match) => <SettingsScreen args={settingsSection(match)} /> },
+  { path: '/settings/hidden-categories', transition: 'standard', build: () => <HiddenCategoriesScreen /> },
   { path: '/favorites', transition: 'standard', build: () => <FavoritesScreen /> },
   { path: '/recents', transition: 'standard', build: () => <RecentsScreen /> },
   { path: '/recordings', transition: 'standard', build: () => <RecordingsScreen /> },
@@ -75,11 +67,7 @@ export const appRoutes: readonly Route[] = [
       return <TitleScreen title={{ section: 'series', id: seriesId, playlistId, providerId: providerSeriesId }} />
     },
   },
-  {
-    path: '/epg-grid',
-    transition: 'standard',
-    build: (match) => <GuideGridScreen args={guideChannelId(match)} />,
-  },
+  { path: '/epg-grid', transition: 'standard', build: (match) => <GuideGridScreen args={guideChannelId(match)} /> },
   { path: '/live', branch: 0, transition: 'standard', build: () => <LiveTvScreen /> },
   { path: '/vod', branch: 1, transition: 'standard', build: () => <BrowseScreen section="movies" /> },
   { path: '/series', branch: 2, transition: 'standard', build: () => <BrowseScreen section="series" /> },

@@ -142,19 +142,15 @@ function useBarFolding(shell: RefObject<HTMLElement | null>, branch: number) {
       // A rail of posters that moves sideways scrolls by 0 here, and doesn't fold the bar.
       if (by !== 0) folding.scrolled(by, { isAtTop: scrollTop <= 0, byFinger })
     }
-    const onScrollEnd = () => folding.scrollEnded()
-    const options = { capture: true, passive: true }
+    const listening = new AbortController()
+    const options = { capture: true, passive: true, signal: listening.signal }
     element.addEventListener('touchstart', onTouch, options)
     element.addEventListener('touchend', onTouch, options)
     element.addEventListener('touchcancel', onTouch, options)
     element.addEventListener('scroll', onScroll, options)
-    element.addEventListener('scrollend', onScrollEnd, options)
+    element.addEventListener('scrollend', () => folding.scrollEnded(), options)
     return () => {
-      element.removeEventListener('touchstart', onTouch, options)
-      element.removeEventListener('touchend', onTouch, options)
-      element.removeEventListener('touchcancel', onTouch, options)
-      element.removeEventListener('scroll', onScroll, options)
-      element.removeEventListener('scrollend', onScrollEnd, options)
+      listening.abort()
       folding.restore()
     }
   }, [shell, folding])
