@@ -77,7 +77,7 @@ test('by remote: the side rail leads between the branches, and each is as it was
   await focus(page, 'Cinema 31 HD')
   expect(await list.evaluate((element) => element.scrollTop)).toBe(scrolledTo)
 
-  // Back closes the rail first.
+  // While the rail is open, Back only closes the rail.
   await press(page, 'ArrowLeft', 'ArrowLeft')
   await focus(page, 'Live')
   await press(page, 'Escape')

@@ -59,7 +59,7 @@ export const boundedSetting = (key: string, unset: number, lowest: number, highe
   highest,
 })
 
-/** One of several texts; any other reads as the default. */
+/** A setting with a fixed choice of texts. Any other stored text reads as the default. */
 export const choiceSetting = <T extends string>(key: string, choices: readonly T[], unset: T) => ({
   ...setting<string, T>(key, 'string', (stored) => choices.find((choice) => choice === stored) ?? unset),
   choices,

@@ -160,7 +160,7 @@ test('what nobody uses any more is forgotten, and what was written stays', async
   const c = new Container()
   choice(1)
   c.set(choice(2), 'written')
-  // What was used in this turn of the event loop isn't collected yet.
+  // The garbage collector keeps what was used in this turn of the event loop.
   await new Promise((resolve) => setTimeout(resolve))
   collect()
   choice(1)

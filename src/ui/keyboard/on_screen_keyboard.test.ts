@@ -99,7 +99,7 @@ test('the on-screen keyboard stays away from a user who types on a real one', as
   await expect.poll(() => focusedName(page)).toBe('name')
   await page.keyboard.type('My list')
   expect(await keyboard(page).count()).toBe(0)
-  // The arrows now belong to the text; Enter ends typing and gives them back.
+  // The arrows now move through the text, until Enter ends typing.
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.type('-')
   await page.keyboard.press('Enter')
