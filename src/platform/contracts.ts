@@ -400,8 +400,8 @@ export interface CastSession {
   /** What was sent to the receiver last. */
   readonly content: CastContent | null
   /**
-   * Whether the session was lost, or left by an earlier run of the program, and then found again. In the time
-   * between, this screen has gone on with its own player.
+   * Whether the session was found again, after it was lost or an earlier run of the program had left it. Until it was
+   * found, this screen has gone on with its own player.
    */
   readonly isLeft: boolean
   /** Whether the session is being ended. The receiver has yet to confirm that. */

@@ -80,7 +80,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   let mayBegin = Promise.withResolvers<void>()
   mayBegin.resolve()
 
-  /** Sends a message to all clients. Only the client that has asked gets the number of its question along. */
+  /** Sends a message to all clients. Only the client that has asked gets the number of its question with it. */
   const tell = (from: string, topic: string, message: object, { client, requestId }: Question = nobody) => {
     if (manner === 'is silent' || manner === 'is away') return
     for (const to of clients) {

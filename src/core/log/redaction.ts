@@ -94,8 +94,8 @@ function redactParameter(parameter: string): string {
   return value > 0 && isSecretParameter(name) ? `${parameter.slice(0, value)}=${redacted}` : parameter
 }
 
-// Strangers can send lines of any length, and a pattern that searched them anew from each character would take hours.
-// Look-behinds let a pattern start only once in a run of letters; where that isn't enough, code does the search.
+// Strangers can send lines of any length, and a pattern that started anew at each character would take hours. So
+// look-behinds let the patterns start only once in a run of letters; where that isn't enough, code does the search.
 
 const secretKeys = 'password|username|user|m3u_url|host|token|api_key'
 // A quotation mark. In JSON that stands inside a JSON text, it has backslashes before it. A mark with more backslashes

@@ -306,8 +306,8 @@ export class ItemWindow {
   }
 
   /**
-   * The items in view and those that the next `steps` key presses lead to. While a finger scrolls, also those behind
-   * it: it may turn back before the page can follow.
+   * The items in view and those that the next `steps` key presses lead to. While a finger scrolls, also the items that
+   * it has passed: it may turn back before the page can follow.
    */
   #around(steps: number): readonly number[] {
     const count = this.#places.length - 1
