@@ -261,6 +261,19 @@ test('a channel that is missing from the list when its recording begins is recor
   await ended
 })
 
+test('a resumed recording whose channel is missing is postponed, not given up, when the clock is corrected', async () => {
+  const { database } = runtime
+  const id = await addRecording(database, 'demo/1.ts')
+  await database.transaction(({ recordings, connection }) => {
+    recordings.markRunning(id, new Date())
+    connection.exec("UPDATE channels SET stream_url = 'http://127.0.0.1:9/other.ts'")
+  })
+  const ended = engine.capture(id)
+  await engine.halt(id, 'postpone')
+  await ended
+  expect(await outcomeOf(id)).toBe('pending null')
+})
+
 test('on an account for two connections, a third recording begins when one of the others ends', async () => {
   const { database } = runtime
   const first = await addRecording(database, 'demo/1.ts', { playlist: { accountMaxConnections: 2 } })

@@ -201,7 +201,8 @@ export class CaptureEngine {
     }
     const isOver = scheduledEndAt <= new Date() || cancelRequestedAt !== null || this.#untold.has(id)
     const source = isOver ? null : await this.#findSource(recording, halted)
-    if (source === null || typeof source === 'string' || halted.aborted) {
+    if (halted.reason === 'postpone') await this.#runtime.database.recordings.postpone(id)
+    else if (source === null || typeof source === 'string' || halted.aborted) {
       const end = { ...interrupted, isCancelled: halted.reason === 'cancel' }
       await this.#finish(id, this.#untold.get(id) ?? end)
     } else await this.#write(recording, source, Promise.resolve(true), halted)
