@@ -4,40 +4,27 @@ import { isAccountRefused } from '../../catalogue/application/refused_account.ts
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
 import { readAccounts } from '../../library/application/shared_account.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
-
-/** What the relay needs from the recording that it serves. */
-export interface RelayWatcher {
-  /** When the recording began, or null while nothing has come. */
-  readonly begunAt: Date | null
-  /** Called when the recording's programme is over and the next recording has taken the connection. */
-  giveWay(): void
-}
+import type { RunningCapture } from './running_capture.ts'
 
 /**
- * Lets the host fetch the recorded channel until the signal aborts, since the host knows what else is open at the
+ * Lets the host fetch the recorded channel until the capture ends, since the host knows what else is open at the
  * provider.
  */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   #recording: Recording
-  readonly #signal: AbortSignal
-  readonly #watcher: RelayWatcher
   #source: ChannelToRecord
+  readonly #capture: RunningCapture
+  readonly #begunAt: Date
   /** `programmeEndAt`: when the programme ends, as far as the host knows. */
   #open: { target: string; address: string; closing: AbortController; programmeEndAt: Date | null } | null = null
 
-  constructor(
-    runtime: WorkerRuntime,
-    recording: Recording,
-    source: ChannelToRecord,
-    watcher: RelayWatcher,
-    signal: AbortSignal,
-  ) {
+  constructor(runtime: WorkerRuntime, recording: Recording, source: ChannelToRecord, capture: RunningCapture) {
     this.#runtime = runtime
     this.#recording = recording
     this.#source = source
-    this.#signal = signal
-    this.#watcher = watcher
+    this.#capture = capture
+    this.#begunAt = recording.startedAt ?? new Date()
   }
 
   /**
@@ -61,22 +48,25 @@ export class ChannelRelay {
     this.#open?.closing.abort()
     const { programmeEndAt } = this.#recording
     const closing = new AbortController()
-    const signal = AbortSignal.any([this.#signal, closing.signal])
+    const signal = AbortSignal.any([this.#capture.signal, closing.signal])
     const { limit } = database.read((db) => readAccounts(db).find(this.#recording))
     const address = await new Promise<string>((resolve, reject) => {
       const { scheduledStartAt: startAt } = this.#recording
-      const begunAt = this.#watcher.begunAt
+      const begunAt = this.#capture.bytes > 0 ? this.#begunAt : null
       const priority = { maxConnections: limit, startAt, programmeEndAt, begunAt }
-      const tell = (address: string | null) => (address === null ? this.#watcher.giveWay() : resolve(address))
+      const tell = (address: string | null) => (address === null ? this.#giveWay() : resolve(address))
       platform.media.relayToRecorder(found.address, found.headers, priority, tell, signal).catch(reject)
     })
     this.#open = { target, address, closing, programmeEndAt }
     return address
   }
 
-  /** When the recording's programme ends, by the newest guide. */
-  get programmeEndAt(): Date | null {
-    return this.#recording.programmeEndAt
+  /**
+   * Ends the recording with its programme, since the next recording has taken the connection. Otherwise the minutes
+   * after the programme would count as missing.
+   */
+  #giveWay() {
+    this.#capture.moveEnd(this.#recording.programmeEndAt ?? new Date())
   }
 
   /** Tells the host if the guide has moved the programme's end, until which the recording keeps its connection. */
