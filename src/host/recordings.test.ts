@@ -88,9 +88,7 @@ async function addRecording(database: WorkerDatabase, stream: string, options: T
   })
 }
 
-/**
- * A recording's status and error code, whether it can be played, and whether its file holds nothing but whole packets.
- */
+/** A recording's status and code, whether it can be played, and whether its file has nothing but whole packets. */
 async function outcomeOf(id: number, database = runtime.database, documents = runtime.folder) {
   const { status, errorMessage, usableMedia } = (await database.recordings.findById(id))!
   const file = await readFile(join(documents, 'recordings', `${id}.ts`)).catch(() => Buffer.alloc(0))

@@ -6,10 +6,7 @@ import { readAccounts } from '../../library/application/shared_account.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 import type { RunningCapture } from './running_capture.ts'
 
-/**
- * Lets the host fetch the recorded channel until the capture ends, since the host knows what else is open at the
- * provider.
- */
+/** Lets the host fetch the recorded channel, since the host knows what else is open at the provider. */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   #recording: Recording

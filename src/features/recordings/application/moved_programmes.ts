@@ -14,7 +14,7 @@ const mostMovedMs = 6 * 3_600_000
  */
 export function findRescheduled(db: AccessObjects, playlistId: number): Recording[] {
   const isOwn = (recording: Pick<Recording, 'playlistId'>) => recording.playlistId === playlistId
-  // Most playlists record nothing, and there may be thousands.
+  // There may be thousands of playlists, and most of them record nothing.
   if (!db.recordings.listActive().all().some(isOwn)) return []
   const accounts = readAccounts(db)
     .list()

@@ -15,10 +15,7 @@ export interface RecordingRequest {
   programme: { id: number; title: string; start: Date; stop: Date } | null
   /** Scheduled recordings that the user gives up for this one. */
   displacedIds: readonly number[]
-  /**
-   * Adds nothing yet: the recording would take the account's only connection from the picture, and the user hasn't
-   * agreed to that.
-   */
+  /** Adds nothing yet: the recording would end the picture, and the user hasn't agreed to that. */
   sparesPicture?: boolean
 }
 

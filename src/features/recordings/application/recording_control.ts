@@ -24,9 +24,7 @@ export type HaltOutcome = 'stopped' | 'cancelled' | 'repairedPhantom' | 'pending
 const usualPatience = {
   /** How long the user waits for the database before he gets a preliminary answer. */
   answerMs: 1000,
-  /**
-   * How long a channel may send nothing before the user is told. Most channels that work at all send something sooner.
-   */
+  /** How long a channel may send nothing before the user is told. Most working channels send something sooner. */
   streamMs: 8000,
   /** The pause between two attempts to store what a new guide changes. */
   guideMs: 60_000,

@@ -2,10 +2,7 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { isRecordingPath, type RecordingFiles } from '../data/recording_files.ts'
 
-/**
- * Deletes the files of deleted recordings. The database lists each file until it is gone, so that none is forgotten if
- * the program crashes before.
- */
+/** Deletes the files of deleted recordings. The database lists each file until it is gone, even after a crash. */
 export async function drainRecordingFileDeletions(
   { recordings }: Pick<WorkerDatabase, 'recordings'>,
   files: RecordingFiles,

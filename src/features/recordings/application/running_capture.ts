@@ -6,9 +6,7 @@ import type { CaptureEnd, HaltReason } from './capture_outcome.ts'
 /** The state of a recording that is being captured, from when it is due until its outcome is stored. */
 export class RunningCapture implements CaptureEnd {
   readonly id: number
-  /**
-   * True after "Record now". The row's times then came from the system's clock, and move when somebody sets the clock.
-   */
+  /** True after "Record now": the row has its times from the system's clock, and they move when somebody sets it. */
   readonly isUnplanned: boolean
   /** Resolves when nothing captures the recording any more. */
   ended = Promise.resolve()
@@ -26,9 +24,9 @@ export class RunningCapture implements CaptureEnd {
   readonly signal = this.#ending.signal
   /** When the capture ends, as a time of `steadyNow`: somebody may set the system's clock. */
   endAt = Infinity
-  /** The same end by the system's clock, as the row has it. Null until the stream is written. */
+  /** The same end by the system's clock. Null until the recording gets its connection. */
   #rowEndAt: Date | null = null
-  #endMoves = new AbortController()
+  #endMoved = new AbortController()
 
   constructor(id: number, isUnplanned: boolean) {
     this.id = id
@@ -61,9 +59,9 @@ export class RunningCapture implements CaptureEnd {
 
   #endAtSteady(at: number) {
     this.endAt = at
-    this.#endMoves.abort()
-    this.#endMoves = new AbortController()
-    callAtSteady(at, () => this.end(), AbortSignal.any([this.signal, this.#endMoves.signal]))
+    this.#endMoved.abort()
+    this.#endMoved = new AbortController()
+    callAtSteady(at, () => this.end(), AbortSignal.any([this.signal, this.#endMoved.signal]))
   }
 
   /** Remembers why a part is missing. The first code counts, but any other says more than "started late". */

@@ -16,10 +16,7 @@ const leadSeconds = 30
 /** A segment that is refused this often is skipped, if the provider does send the newest segment. */
 const mostRefusals = 3
 
-/**
- * Writes a live playlist's segments one after another. Their numbers tell where to go on after the connection has
- * broken.
- */
+/** Writes a live playlist's segments. Their numbers tell where to go on after the connection has broken. */
 export class HlsCapture {
   readonly #capture: Capture
   /** The number of the next segment to write, or null before the first. */
@@ -162,9 +159,7 @@ function placeOf(segments: readonly HlsSegment[], secondsAgo: number): number {
   return Math.max(0, place)
 }
 
-/**
- * The pause until the list is read again: `claimedSeconds`, but at most half of the time that the listed segments last.
- */
+/** The pause until the list is read again: `claimedSeconds`, but at most half of what the listed segments last. */
 function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
   const listedSeconds = secondsFrom(segments, 0)
   const seconds = Math.min(claimedSeconds, listedSeconds / 2 || mostPauseSeconds, mostPauseSeconds)

@@ -6,6 +6,7 @@ import { steadyNow } from '../../../core/steady_clock.ts'
 import type { CaptureLimits } from './capture_limits.ts'
 import type { RecordingFile } from './recording_files.ts'
 
+/** What `captureStream` needs to know of a recording. */
 export interface Capture {
   /** The recording's id, for the log. */
   readonly id: number
@@ -131,10 +132,7 @@ const storing = (work: Promise<unknown>) =>
     throw new CaptureFailure('failure_storage', error)
   })
 
-/**
- * How long the host may send nothing. Only a host that hangs does so: otherwise it notices the provider's silence much
- * earlier.
- */
+/** A host that sends nothing for so long hangs: it notices much earlier when the provider sends nothing. */
 const longestSilenceMs = 120_000
 /** How much of a stream's beginning is compared. It must reach beyond the tables, which are always the same. */
 const startBytes = 4096

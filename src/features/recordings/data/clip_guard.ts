@@ -4,9 +4,9 @@ import type { RecordingFile } from './recording_files.ts'
 const mostClipMs = 70_000
 
 /**
- * Keeps clips out of a recording that some providers send in place of a refusal, such as "too many connections". A clip is
- * noticed only later, since the next connection sends the same again and nothing else. Until then it stands in the file. A
- * channel that breaks off again and again sends something new each time.
+ * Keeps clips out of a recording: some providers send one in place of a refusal, such as "too many connections". A clip
+ * is removed from the file once the next connection has brought the same again, and nothing else. A channel that breaks
+ * off again and again sends something new each time.
  */
 export class ClipGuard {
   readonly #file: RecordingFile

@@ -29,10 +29,7 @@ export function recordingTitle(
   return isMasked ? states(language).locked : (programTitleAtRecordTime ?? channelNameAtRecordTime)
 }
 
-/**
- * When a recording began or will begin. It begins some seconds before its programme, but then the start of the
- * programme is shown.
- */
+/** When a recording began or will begin. The seconds that it has before its programme don't count. */
 export const beginsAt = ({ startedAt, scheduledStartAt }: Recording): Date =>
   startedAt && startedAt > scheduledStartAt ? startedAt : scheduledStartAt
 

@@ -92,10 +92,7 @@ async function record(
   }
 }
 
-/**
- * Tells that the channel is being recorded already, and offers to stop: the user may have pressed "Record" again for
- * that.
- */
+/** Tells that the channel is being recorded already, and offers to stop, if that is why "Record" was pressed. */
 async function offerToStop(c: Container, navigator: Navigator, recording: Recording) {
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime } = recording
   const title = programTitleAtRecordTime ?? channelNameAtRecordTime
