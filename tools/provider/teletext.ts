@@ -1,5 +1,6 @@
 import { packetBytes } from '../../src/core/network/transport_packets.ts'
-import { TransportStreamReader, tablePackets } from '../../src/host/media/transport_stream.ts'
+import { tablePackets } from '../../src/host/media/programme_tables.ts'
+import { TransportStreamReader } from '../../src/host/media/transport_stream.ts'
 
 export interface TeletextLine {
   fromSecond: number

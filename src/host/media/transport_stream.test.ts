@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { StreamFilter, tablePackets, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
+import { tablePackets, type ElementaryStream } from './programme_tables.ts'
+import { StreamFilter, TransportStreamReader } from './transport_stream.ts'
 
 /** A track as the table lists it: type, PID, and a language among the descriptors. */
 function stream(type: number, pid: number, kind: ElementaryStream['kind'], mime: string, language: string) {
