@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { bytesToFindPackets, findPackets, packetBytes } from '../../core/network/transport_packets.ts'
+import { clockAt, ticksInAll, ticksPerSecond } from './stream_clock.ts'
 
 /** A place in the file, and how much was recorded before it. */
 interface Place {
@@ -13,11 +14,10 @@ interface Reading {
   readonly ticks: number
 }
 
+/** Into how many parts a file is divided at most. Only the first clock in each is read. */
 const mostCells = 1000
 const leastCellBytes = 64 * 1024
 const sampleBytes = 64 * 1024
-const ticksPerSecond = 90_000
-const ticksInAll = 2 ** 33
 
 /**
  * Tells how long a recorded transport stream is, and where in the file each time is. The clock jumps where the stream
@@ -81,10 +81,7 @@ async function playedBetween(file: FileHandle, from: Reading, to: Reading, secon
   )
 }
 
-/**
- * The seconds from one reading to the next. If the clock has gone back, the result is many hours, since the clock
- * begins anew after 33 bits.
- */
+/** The seconds from one reading to the next. They are many hours if the clock has gone back, since it has 33 bits. */
 const secondsBetween = (from: Reading, to: Reading) =>
   ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond
 
@@ -95,9 +92,8 @@ async function readClock(file: FileHandle, from: number, to: number): Promise<Re
     let next = findPackets(bytes)
     while (next && next.at + packetBytes <= bytes.length) {
       const { at, distance } = next
-      if ((bytes[at + 3]! & 0x20) !== 0 && bytes[at + 4]! >= 7 && (bytes[at + 5]! & 0x10) !== 0) {
-        return { byte: start + at, ticks: bytes.readUInt32BE(at + 6) * 2 + (bytes[at + 10]! >> 7) }
-      }
+      const ticks = clockAt(bytes, at)
+      if (ticks !== null) return { byte: start + at, ticks }
       next = findPackets(bytes, at + distance)
     }
   }

@@ -40,7 +40,7 @@ function play(parts: readonly Part[]) {
       .map((unit) => ({
         ...unit,
         part,
-        even: clock.evenUnit(unit.what, unitAt(unit.time), unit.what === picture ? 'video' : 'audio')!,
+        even: clock.correctUnit(unit.what, unitAt(unit.time), unit.what === picture ? 'video' : 'audio')!,
       }))
   })
 }

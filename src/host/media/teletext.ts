@@ -1,8 +1,9 @@
 import { packetBytes } from '../../core/network/transport_packets.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
-import type { ElementaryStream } from './transport_stream.ts'
+import type { ElementaryStream } from './programme_tables.ts'
+import { clockAt, ticksPerSecond } from './stream_clock.ts'
 
-/** The length of a line. A packet holds up to four lines, but the first packet of a unit holds its head and three. */
+/** The length of a line (data unit). A packet holds four lines, or the head of a unit (PES packet) and three lines. */
 const lineBytes = 46
 /** How many ends of texts are remembered, for texts that ffmpeg tells late. */
 const mostEnds = 20
@@ -38,8 +39,8 @@ export class TeletextEnds {
   read(packets: Buffer) {
     for (let at = 0; at < packets.length; at += packetBytes) {
       const pid = packets.readUInt16BE(at + 1) & 0x1fff
-      const hasClock = (packets[at + 3]! & 0x20) !== 0 && packets[at + 4]! >= 7 && (packets[at + 5]! & 0x10) !== 0
-      if (pid === this.#clockPid && hasClock) this.#seconds = packets.readUInt32BE(at + 6) / 45_000
+      const clock = pid === this.#clockPid ? clockAt(packets, at) : null
+      if (clock !== null) this.#seconds = clock / ticksPerSecond
       if (pid !== this.#stream.pid) continue
       const starts = (packets[at + 1]! & 0x40) !== 0
       for (let line = at + 4 + (starts ? lineBytes : 0); line < at + packetBytes; line += lineBytes) {
@@ -48,6 +49,7 @@ export class TeletextEnds {
     }
   }
 
+  /** Counts the lines of each page. A page begins with row 0, which names it. */
   #readLine(bytes: Buffer, at: number) {
     const address = byteAt(bytes, at)
     const [magazine, row] = [address & 7, address >> 3]
@@ -60,6 +62,7 @@ export class TeletextEnds {
     const page = `${magazine || 8}${byteAt(bytes, at + 2)
       .toString(16)
       .padStart(2, '0')}`
+    // Page "ff" has no content, and only ends the page before it.
     this.#current = { magazine, isOurs: !page.endsWith('ff') && page === (this.#stream.page ?? page), rows: 0 }
   }
 
@@ -70,7 +73,7 @@ export class TeletextEnds {
   }
 }
 
-/** Reads a byte that is sent as two. Each second bit only protects the others, and the lowest bit comes first. */
+/** Reads a byte that is sent as two (Hamming 8/4). Each second bit is a check, and the lowest bit comes first. */
 const byteAt = (bytes: Buffer, at: number) => halfAt(bytes[at]!) | (halfAt(bytes[at + 1]!) << 4)
 
 const halfAt = (byte: number) => ((byte >> 6) & 1) | ((byte >> 3) & 2) | (byte & 4) | ((byte & 1) << 3)

@@ -100,8 +100,7 @@ export class TransportStreamReader {
     const end = at + packetBytes
     // A packet that was damaged on its way is as good as lost.
     if (isDamaged || content > end) return
-    const hasClock = content > at + 11 && (bytes[at + 5]! & 0x10) !== 0
-    if (hasClock && pid === this.programme?.clockPid) this.#clock.evenReference(bytes.subarray(at + 4, content))
+    if (pid === this.programme?.clockPid) this.#clock.correctClock(bytes, at)
     if (!hasContent) return this.#passed.add(bytes, at, end)
     if (this.#tables.has(pid)) {
       this.#play(this.#tables.read(pid, bytes.subarray(content, end), starts))
@@ -130,7 +129,7 @@ export class TransportStreamReader {
     const { streams } = this.programme!
     const stream = streams.find((stream) => stream.pid === pid)
     if (!stream) return
-    const seconds = this.#clock.evenUnit(pid, unit, stream.kind)
+    const seconds = this.#clock.correctUnit(pid, unit, stream.kind)
     const counted = streams.some(({ kind }) => kind === 'video') ? 'video' : 'audio'
     if (stream.kind === counted) this.startSeconds ??= seconds
     const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
