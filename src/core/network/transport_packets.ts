@@ -1,4 +1,4 @@
-/** An MPEG transport stream consists of packets of this length. Each begins with `syncByte`. */
+/** An MPEG transport stream (MPEG-TS) consists of packets of this length. Each begins with `syncByte`. */
 export const packetBytes = 188
 export const syncByte = 0x47
 
