@@ -11,17 +11,12 @@ import type { Relief } from './slow_codecs.ts'
 /** The host name of our media port in the addresses that ffmpeg gets. ffmpeg reaches the port as its proxy. */
 export const converterHost = 'stream'
 
-/**
- * Whether a request comes from ffmpeg or libmpv. We are their proxy, so they send a whole address, and all other
- * programs only a path.
- */
+/** Whether a request comes from ffmpeg or libmpv. As we are their proxy, only they send a whole address. */
 export const isFromConverter = ({ url }: IncomingMessage) => URL.canParse(url!)
 
 /** What ffmpeg turns into a transport stream. `stream` is ffmpeg's name for a track, such as `a:0`. */
 export interface Conversion {
-  /**
-   * A stream that ffmpeg gets on its standard input, or our own address for a film or playlist, in which it can jump.
-   */
+  /** A stream for ffmpeg's standard input, or our own address for a film or playlist, in which it can jump. */
   readonly input:
     | AsyncIterable<Uint8Array>
     | { address: string; fromSeconds: number }
@@ -37,7 +32,6 @@ export interface Conversion {
   readonly subtitle: { stream: string; isText: boolean; teletextPage: string | null } | null
 }
 
-/** Whether ffmpeg decodes the picture and encodes it anew. */
 export const isEncodedAnew = ({ video, subtitle }: Pick<Conversion, 'video' | 'subtitle'>) =>
   video !== null && (!video.copies || (subtitle !== null && !subtitle.isText))
 
@@ -174,10 +168,7 @@ const environmentFor = (ownAddress: string) => ({
   no_proxy: undefined,
 })
 
-/**
- * The most pixels of a picture that ffmpeg decodes: some kilobytes of a stream can unfold to gigabytes. 8K has 33
- * million.
- */
+/** The most pixels of a picture that ffmpeg decodes: some kilobytes can unfold to gigabytes. 8K has 33 million. */
 export const mostPixels = 40_000_000
 const largestPicture = `-max_pixels ${mostPixels}`
 

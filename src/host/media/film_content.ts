@@ -116,10 +116,7 @@ export class FilmContent implements MediaContent {
   }
 }
 
-/**
- * How far a jump may lead in a sequential file. Everything before that place is read first, which takes some seconds on
- * a good line.
- */
+/** How far a jump may lead in a sequential file. Everything before the new place is read first, which takes seconds. */
 const mostReadOnBytes = 64 * 1024 * 1024
 
 const copyFilters: Readonly<Record<string, string>> = {

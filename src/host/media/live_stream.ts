@@ -150,10 +150,7 @@ export class LiveStream {
     this.#early = []
   }
 
-  /**
-   * The programme with only the tracks that really come, since players wait for all that are named. Null until it is
-   * known which ones come.
-   */
+  /** The programme without tracks that never come, since players wait for all. Null until that is known. */
   #findProgramme(): Programme | null {
     const { programme, seconds } = this.reader
     if (!programme) return null

@@ -16,10 +16,7 @@ import { MediaSession, type SessionServices } from './media_session.ts'
 
 /** Answers requests to the media port for one stream or player. */
 export interface MediaSource {
-  /**
-   * The secret in the addresses for programs that we start, since they have no cookie. Addresses for our page hold the
-   * source's id.
-   */
+  /** The secret in addresses for programs that we start, which have no cookie. Our page's addresses hold the id. */
   readonly secret: string
   /** Set if a recorder gets the stream. */
   readonly recording?: RecordingPriority

@@ -36,8 +36,8 @@ export interface SessionServices {
 const provenMs = 60_000
 
 /**
- * How much of a stream is sent at most beside the player's buffer. Players leave out what comes before the first picture
- * with which a decoder can begin, and would wait for it for ever if their buffer counted as full.
+ * The most seconds before the first key frame that don't count as buffered. The player leaves them out. If they filled
+ * its buffer, it would wait for a picture for ever.
  */
 const mostLeadSeconds = 20
 

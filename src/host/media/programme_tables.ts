@@ -182,7 +182,7 @@ function subtitlePage(pages: Buffer): Buffer | null {
 }
 
 const privateData = 0x06
-/** The kinds of descriptors (descriptor_tag). */
+/** The kinds of descriptors (descriptor_tag). Those from 0x40 on are defined by DVB (EN 300 468). */
 const descriptors = { registration: 0x05, language: 0x0a, teletext: 0x56, subtitling: 0x59 }
 
 type KindAndMime = readonly [kind: ElementaryStream['kind'], mime: string]

@@ -5,9 +5,7 @@ import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext, StreamPart } from './media_content.ts'
 import { RecordingTimeline } from './recording_timeline.ts'
 
-/**
- * Reading begins this long before the wanted place. Key frames come every few seconds, and the player waits for one.
- */
+/** Reading begins this long before the wanted place: the player needs a key frame, and these are seconds apart. */
 const leadSeconds = 5
 
 /**

@@ -19,10 +19,7 @@ interface Part {
   from: number
   /** How much later sound is sent than the picture that it belongs to. */
   lag: number
-  /**
-   * The time of the part's first sound. It is earlier than `from` if the encoder also sends the sound from just before
-   * the first picture.
-   */
+  /** The time of the part's first sound. It is earlier than `from` if the sound begins before the first picture. */
   soundFrom?: number
   lost?: { what: readonly number[]; from: number; to: number }
 }

@@ -9,8 +9,8 @@ const lineBytes = 46
 const mostEnds = 20
 
 /**
- * Tells when a text on a page of teletext is gone. ffmpeg tells at once that a text appears, but for how long only when
- * it is over. That is too late for a live picture.
+ * Tells when a text on a page of teletext (EN 300 706) is gone. ffmpeg tells at once that a text appears, but for how
+ * long only when it is over. That is too late for a live picture.
  */
 export class TeletextEnds {
   readonly #stream: ElementaryStream

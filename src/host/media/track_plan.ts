@@ -10,7 +10,6 @@ export interface TrackChoice {
   readonly isSilent?: boolean
 }
 
-/** The tracks that play. */
 export interface TrackPlan {
   readonly video: MediaTrack | null
   readonly audio: MediaTrack | null

@@ -11,10 +11,7 @@ const eveningMs = 8 * 60 * 60_000
  * may be there again.
  */
 export class VainTurns {
-  /**
-   * `ended`: what has ended for the channel. `answer`: what the provider has answered while other streams were open, or
-   * null if it wasn't asked then.
-   */
+  /** `answer`: what the provider has answered while other streams were open, or null if it wasn't asked then. */
   #turns: { readonly address: string; readonly ended: ConnectionUse; readonly at: number; answer: string | null }[] = []
 
   has(address: string): boolean {
@@ -22,9 +19,9 @@ export class VainTurns {
   }
 
   /**
-   * Counts a turn as vain until the channel plays. False if the channel may have no turn now. `ended`: what ends for the
-   * channel. Where a picture has ended in vain, a recording past its programme may still be the reason. `answer`: what
-   * the provider answers beside other streams, or null if it wasn't asked.
+   * Counts a turn as vain until the channel plays. False if the channel may have no turn now. `ended`: what ends for
+   * the channel. Each use counts for itself: after a picture has ended in vain, it may still help to end a recording.
+   * `answer`: what the provider answers beside other streams, or null if it wasn't asked.
    */
   begin(address: string, ended: ConnectionUse, answer: string | null): boolean {
     const now = performance.now()

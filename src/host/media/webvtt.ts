@@ -4,9 +4,7 @@ export interface Subtitle {
   text: string
 }
 
-/**
- * Reads subtitles out of WebVTT as ffmpeg writes it. A piece that ends with a line break ends with a whole subtitle.
- */
+/** Reads subtitles out of ffmpeg's WebVTT. A piece that ends with a line break ends with a whole subtitle. */
 export class WebvttReader {
   #rest = ''
 
