@@ -21,9 +21,9 @@ export interface Programme {
   readonly streams: readonly ElementaryStream[]
 }
 
-/** The PID of the list of programmes (PAT). It names the PIDs of the programmes' own tables (PMT). */
+/** The PID of the list of programmes (PAT). The list names the PIDs of the programmes' own tables (PMT). */
 const listPid = 0
-/** The kind that a table names at its beginning (table_id). */
+/** The first byte of each kind of table (table_id). */
 const tableIds = { list: 0, programme: 2 }
 const headBytes = 8
 const checksumBytes = 4
@@ -82,7 +82,7 @@ export class ProgrammeTables {
     const begun = starts ? content.subarray(1 + content[0]!) : this.#begun.get(pid)
     if (!begun || begun.length < 3) return null
     const table = starts ? begun : Buffer.concat([begun, content])
-    const length = 3 + (table.readUInt16BE(1) & 0xfff)
+    const length = 3 + (table.readUInt16BE(1) & 0xfff) // section_length
     this.#begun.set(pid, table)
     if (table.length < length) return null
     this.#begun.delete(pid)
@@ -95,6 +95,7 @@ export function tablesOf({ number, clockPid }: Programme, streams: readonly Elem
   let tablePid = 0x1000
   while (tablePid === clockPid || streams.some(({ pid }) => pid === tablePid)) tablePid++
   const u16 = (value: number) => [value >> 8, value & 0xff]
+  // 0xe000 and 0xf0 are reserved bits, which must be set.
   const list = Buffer.from([...u16(number), ...u16(0xe000 | tablePid)])
   const programme = Buffer.concat([
     Buffer.from([...u16(0xe000 | clockPid), 0xf0, 0]),
@@ -109,6 +110,7 @@ export function tablesOf({ number, clockPid }: Programme, streams: readonly Elem
 /** Packs a table into transport packets. */
 export function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
   const length = headBytes + body.length + checksumBytes - 3 // section_length counts only what comes after it
+  // After the id come the version (0xc1: the first, and valid now) and the numbers of this and the last part.
   const head = [tableId, 0xb0 | (length >> 8), length & 0xff, id >> 8, id & 0xff, 0xc1, 0, 0]
   const section = Buffer.concat([Buffer.from(head), body, Buffer.alloc(checksumBytes)])
   section.writeUInt32BE(checksum(section.subarray(0, -checksumBytes)), section.length - checksumBytes)
@@ -139,8 +141,9 @@ function programmeIn(table: Buffer): Programme | null {
   // Copied, since the tracks' entries are kept for longer than the packets.
   const body = Buffer.from(table.subarray(headBytes, -checksumBytes))
   const streams: ElementaryStream[] = []
+  // Before the tracks come descriptors of the whole programme (program_info_length).
   for (let at = 4 + (body.readUInt16BE(2) & 0xfff); at + 5 <= body.length;) {
-    const end = at + 5 + (body.readUInt16BE(at + 3) & 0xfff)
+    const end = at + 5 + (body.readUInt16BE(at + 3) & 0xfff) // ES_info_length
     const stream = streamIn(body.subarray(at, end))
     if (stream) streams.push(stream)
     at = end

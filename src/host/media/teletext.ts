@@ -44,7 +44,7 @@ export class TeletextEnds {
       if (pid !== this.#stream.pid) continue
       const starts = (packets[at + 1]! & 0x40) !== 0
       for (let line = at + 4 + (starts ? lineBytes : 0); line < at + packetBytes; line += lineBytes) {
-        if (packets[line + 1] === lineBytes - 2) this.#readLine(packets, line + 4)
+        if (packets[line + 1] === lineBytes - 2) this.#readLine(packets, line + 4) // data_unit_length
       }
     }
   }
