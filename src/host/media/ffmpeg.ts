@@ -182,10 +182,7 @@ function ownInput(address: string): string[] {
   ]
 }
 
-/**
- * Options for an address that ffmpeg opens itself. They forbid files of this machine, and all lists but ours, which
- * comes on the standard input.
- */
+/** Options for an address that ffmpeg opens itself. They forbid this machine's files, and all lists but our own. */
 const streamsOnly = words(
   `-nostdin -protocol_whitelist pipe,${protocolsFor('ffmpeg')} -format_whitelist concat,rtsp,sdp,rtp,mpegts,flv,live_flv ` +
     '-f concat -safe 0 -i pipe:0',

@@ -39,8 +39,7 @@ export async function sendFilm(
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-  // Refuses to send a film's end if gigabytes before it would have to be read first. ffmpeg asks for the end, but can
-  // do without.
+  // Refuses a film's end if gigabytes before it would have to be read first. ffmpeg asks for it, but can do without.
   if (isFromConverter(request) && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   }
@@ -156,8 +155,7 @@ export class RemoteFile implements FilmFile {
     const open = this.#connection
     const connection = this.#isAhead(open, at) ? open : await this.#connect(at)
     const stopping = this.#stopping
-    // Keeps the connection of a sequential file for the next reader: a new one would begin at the start of the film
-    // again.
+    // Keeps the connection of a sequential file for the next reader: a new one would begin at the film's start again.
     const stop = () => this.isSequential || stopping.abort()
     signal.addEventListener('abort', stop)
     connection.isAwaited = true

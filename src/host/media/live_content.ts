@@ -25,10 +25,7 @@ const mostVainSeconds = { copied: 8, decoded: 20 }
  * these seconds it might skip something new.
  */
 const pictureSeconds = 2
-/**
- * How long the user waits at most while what he has already seen is left out. If an archive sends that too slowly, he
- * sees the rest of it again.
- */
+/** How long the user waits at most while what he has seen is left out. After that, he sees the rest of it again. */
 const leavesOutForMs = 5000
 
 /** A live transport stream: the browser gets the chosen tracks, through ffmpeg where it can't decode them. */
@@ -50,8 +47,7 @@ export class LiveContent implements MediaContent {
     this.#context = context
     this.#isJoined = isJoined
     this.#live = new LiveStream(body)
-    // Keeps as much as the player may have ahead, since another track or a conversion by ffmpeg begins where the player
-    // is.
+    // Keeps as much as the player may have ahead, since another track or a conversion begins where the player is.
     this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
   }
 
@@ -99,8 +95,7 @@ export class LiveContent implements MediaContent {
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
     const isFirst = this.#joinedSeconds === 0
     const hear = (event: MediaEvent) => {
-      // Tells only the first start: the page counts times from the beginning of its stream, also when further
-      // programmes follow.
+      // Tells only the first start: the page counts times from the beginning of its stream, through all programmes.
       if (isFirst || event.type !== 'start') (teletext ?? this.#context).tell(event)
     }
     let hasBegun = false

@@ -233,12 +233,10 @@ export class MediaSession {
       // Tells the end only if nothing follows. After a change of codecs, for instance, the page asks for the rest.
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
     } catch (error) {
-      // Tells the failure before the answer ends. Otherwise the page would take the end for a codec that the browser
-      // doesn't know.
+      // Tells the failure before the answer ends. Otherwise the page would take the end for an unknown codec.
       if (!signal.aborted && !this.#convertAgain(error)) this.#tellFailure(error)
     } finally {
-      // Ends the answer properly: if the connection broke, the player's library would throw, even after playing has
-      // stopped.
+      // Ends the answer properly: if the connection broke, the player's library would throw, even after it has stopped.
       response.end()
     }
   }

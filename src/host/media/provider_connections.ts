@@ -140,8 +140,7 @@ export class ProviderConnections {
     const send = streamClient(this.#http, address, headers, this.#lookup)
     const addresses = new RenewedAddresses(async (request) => {
       const isOwn = request.url === address
-      // Allows the stream's own address to lead into the home network, but nothing that a playlist from the internet
-      // names.
+      // Allows the stream's own address to lead into the home network, but nothing that an internet playlist names.
       return expectStream(await send({ ...request, isPublic: request.isPublic && !isOwn }), isOwn)
     })
     /** How many requests for the picture's own address are under way. */
