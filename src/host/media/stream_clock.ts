@@ -133,6 +133,7 @@ export class StreamClock {
     return step
   }
 
+  /** Begins a track in the newest run, or in a run of its own if its time is far from that of the other tracks. */
   #begin(ticks: number, foremost: number, isSparse: boolean): Track {
     const apart = distance(ticks + this.#run.offset, foremost)
     if (!isSparse && Math.abs(apart) > mostApartTicks) {

@@ -50,7 +50,7 @@ export class WholeUnits {
     if (lost > 0) this.#noticeLoss(lost, starts, to)
     if (starts) this.#begin(bytes.readUInt16BE(content + 4), to)
     this.contentBytes += end - content
-    if (!this.#isOpen) return to.add(bytes, at, end)
+    if (!this.#isOpen) return to.add(bytes, at, end) // before the first unit, or after the end of one
     this.#isPadded = isPadded(bytes, at, content)
     this.#unitBytes += end - content
     if (this.#unit.length > mostUnitBytes) this.#isBroken = true
@@ -148,7 +148,7 @@ function isPadded(bytes: Buffer, at: number, content: number): boolean {
 
 const startCode = Buffer.from([0, 0, 1])
 
-/** "start" for a key frame, which needs no other picture. "extra" for a picture that no other needs. */
+/** "start" for a key frame, which needs no other picture. "extra" for one that no other needs. Null for the rest. */
 function roleOfPicture(mime: string, head: Buffer): 'start' | 'extra' | null {
   for (
     let at = head.indexOf(startCode, leastHeadBytes);
