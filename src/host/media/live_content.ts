@@ -1,6 +1,6 @@
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
-import { isFfmpegInstalled } from './ffmpeg.ts'
+import { isFfmpegInstalled, type Conversion } from './ffmpeg.ts'
 import { LiveStream } from './live_stream.ts'
 import {
   convertedStream,
@@ -67,7 +67,7 @@ export class LiveContent implements MediaContent {
     this.#joinedSeconds = 0
     for (;;) {
       let reached = this.#joinedSeconds
-      for await (const part of this.#convertProgramme(choice, signal)) {
+      for await (const part of this.#sendProgramme(choice, signal)) {
         reached = this.#joinedSeconds + part.seconds
         yield { ...part, seconds: reached }
       }
@@ -79,7 +79,7 @@ export class LiveContent implements MediaContent {
   }
 
   /** Sends the chosen tracks of the present programme, until another one follows with other tracks or codecs. */
-  async *#convertProgramme(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
+  async *#sendProgramme(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
     const programme = await this.#nextProgramme()
     if (!programme) return
     const { tell, request } = this.#context
@@ -87,11 +87,22 @@ export class LiveContent implements MediaContent {
     const chosen = this.#chosenParts(programme, plan, signal)
     const isRefused = choice.isRefused && (await isFfmpegInstalled())
     if (!this.#isJoined && !isRefused && !needsFfmpeg(plan, request.decodes)) return yield* chosen
+
     const subtitles = programme.streams.find((_, i) => this.#tracks.list[i] === plan.subtitle)
     const teletextPage = subtitles?.page
     const conversion = conversionOf(plan, request.decodes, { areAlone: true, isRefused, teletextPage })
     if (this.#isJoined && conversion.audio) conversion.audio.copies = false
     const teletext = conversion.subtitle?.teletextPage ? new TeletextEnds(subtitles!, programme.clockPid, tell) : null
+    yield* this.#convert(chosen, conversion, teletext, signal)
+  }
+
+  /** Sends the programme's parts through ffmpeg. `teletext` is null unless it has the chosen subtitles. */
+  async *#convert(
+    chosen: AsyncIterable<StreamPart>,
+    conversion: Omit<Conversion, 'input'>,
+    teletext: TeletextEnds | null,
+    signal: AbortSignal,
+  ): AsyncGenerator<StreamPart> {
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
     const isFirst = this.#joinedSeconds === 0
     const hear = (event: MediaEvent) => {
