@@ -1,5 +1,5 @@
 import { bytesToFindPackets, findPackets, packetBytes, syncByte } from '../../core/network/transport_packets.ts'
-import { isInterlacedH264 } from './interlaced_picture.ts'
+import { isInterlacedH264 } from './coded_picture.ts'
 import { ProgrammeTables, tablesOf, type ElementaryStream, type Programme } from './programme_tables.ts'
 import { StreamClock } from './stream_clock.ts'
 import { Packets, WholeUnits } from './whole_units.ts'
