@@ -21,9 +21,10 @@ import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { NamedAddresses } from './named_addresses.ts'
 import type { PeekedAnswer } from './peek.ts'
+import type { Programme } from './programme_tables.ts'
 import { isFirstOfKind, needsFfmpeg, planTracks } from './track_plan.ts'
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
-import { TransportStreamReader, type Programme } from './transport_stream.ts'
+import { TransportStreamReader } from './transport_stream.ts'
 
 /**
  * An HLS stream. `serve` answers whoever reads its playlists and segments. There are three ways to play it:

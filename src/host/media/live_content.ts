@@ -9,10 +9,11 @@ import {
   type SessionContext,
   type StreamPart,
 } from './media_content.ts'
+import type { Programme } from './programme_tables.ts'
 import { TeletextEnds } from './teletext.ts'
 import { conversionOf, dropUnplayable, needsFfmpeg, planTracks, type TrackPlan } from './track_plan.ts'
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
-import { StreamFilter, type Programme } from './transport_stream.ts'
+import { StreamFilter } from './transport_stream.ts'
 
 /**
  * How many seconds of a stream ffmpeg may take without giving anything. It waits until it has seen all tracks, and a

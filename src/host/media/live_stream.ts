@@ -1,6 +1,7 @@
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import { within } from '../../core/state/within.ts'
-import { hasUnknownPictures, TransportStreamReader, type ElementaryStream, type Programme } from './transport_stream.ts'
+import type { ElementaryStream, Programme } from './programme_tables.ts'
+import { hasUnknownPictures, TransportStreamReader } from './transport_stream.ts'
 
 interface Piece {
   readonly packets: Buffer

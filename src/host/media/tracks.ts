@@ -1,6 +1,7 @@
 import type { MediaTrack } from '../../platform/contracts.ts'
 import type { ProbedFile } from './ffmpeg.ts'
-import type { Programme, TransportStreamReader } from './transport_stream.ts'
+import type { Programme } from './programme_tables.ts'
+import type { TransportStreamReader } from './transport_stream.ts'
 
 /** Tracks as the page knows them, and their bit rates. */
 export interface Tracks {

@@ -4,8 +4,6 @@ import { ProgrammeTables, tablesOf, type ElementaryStream, type Programme } from
 import { StreamClock } from './stream_clock.ts'
 import { Packets, WholeUnits } from './whole_units.ts'
 
-export type { ElementaryStream, Programme } from './programme_tables.ts'
-
 /**
  * The second at which each stream begins, in place of the broadcaster's time. The broadcaster's begins anew every 26.5
  * hours, and ffmpeg takes its last minute for times below zero, whose pictures it leaves out when it encodes. Ten
