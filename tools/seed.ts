@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { AccessObjects } from '../src/database/access_objects.ts'
 import type { Connection } from '../src/database/connection.ts'
+import { insertChannels, insertMovies, insertSeries } from '../src/database/fixture_rows.ts'
 import { openConnection } from '../src/platform/node/open_database.ts'
 import { usualChannels } from './provider/catalogue.ts'
 import { numberOf, tellMistakes } from './by_hand.ts'
@@ -46,19 +47,18 @@ export function seedChannels(
         [playlistId, name, name, sortOrder],
       ).lastInsertRowid
     })
-    db.channels.insertChannels(
-      Array.from({ length: count }, (_, i) => ({
-        playlistId,
-        categoryId: categoryIds[i % categoryIds.length]!,
-        providerStreamId: `sample.${i}`,
-        name: `${lands[i % lands.length]} | ${words[i % words.length]} ${i + 1} HD`,
-        logoUrl: `${provider}/logo/${i}.png`,
-        // The provider has fewer channels, so these repeat. `sample` tells them apart: a recording knows its channel by
-        // the address.
-        streamUrl: `${provider}/live/demo/demo/${1 + (i % usualChannels)}.ts?sample=${i}`,
-        sortOrder: i,
-      })),
-    )
+    const channels = Array.from({ length: count }, (_, i) => ({
+      playlistId,
+      categoryId: categoryIds[i % categoryIds.length]!,
+      providerStreamId: `sample.${i}`,
+      name: `${lands[i % lands.length]} | ${words[i % words.length]} ${i + 1} HD`,
+      logoUrl: `${provider}/logo/${i}.png`,
+      // The provider has fewer channels, so these repeat. `sample` tells them apart: a recording knows its channel by
+      // the address.
+      streamUrl: `${provider}/live/demo/demo/${1 + (i % usualChannels)}.ts?sample=${i}`,
+      sortOrder: i,
+    }))
+    insertChannels(connection, channels)
     return playlistId
   })
 }
@@ -105,7 +105,6 @@ export function seedGuide(connection: Connection, playlistId: number, { daysBack
 
 /** Adds `count` films and as many series to the playlist, each kind in `categoryCount` categories of the same size. */
 export function seedTitles(connection: Connection, playlistId: number, count: number, categoryCount: number) {
-  const db = new AccessObjects(connection)
   const titles = (kind: 'vod' | 'series') => {
     const categoryIds = Array.from(
       { length: categoryCount },
@@ -125,17 +124,15 @@ export function seedTitles(connection: Connection, playlistId: number, count: nu
     }))
   }
   connection.transaction(() => {
-    db.movies.insertMovies(
-      titles('vod').map((film, i) => ({
-        ...film,
-        providerStreamId: `${i + 1}`,
-        title: `Film ${i + 1}`,
-        streamUrl: `${nobody}/movie/demo/demo/${i + 1}.mp4`,
-      })),
-    )
-    db.series.insertSeries(
-      titles('series').map((show, i) => ({ ...show, providerSeriesId: `${i + 1}`, name: `Show ${i + 1}` })),
-    )
+    const films = titles('vod').map((film, i) => ({
+      ...film,
+      providerStreamId: `${i + 1}`,
+      title: `Film ${i + 1}`,
+      streamUrl: `${nobody}/movie/demo/demo/${i + 1}.mp4`,
+    }))
+    insertMovies(connection, films)
+    const shows = titles('series').map((show, i) => ({ ...show, providerSeriesId: `${i + 1}`, name: `Show ${i + 1}` }))
+    insertSeries(connection, shows)
   })
 }
 

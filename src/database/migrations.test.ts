@@ -7,6 +7,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { SqliteConnection } from '../platform/node/sqlite.ts'
 import { AccessObjects } from './access_objects.ts'
 import type { Connection } from './connection.ts'
+import { insertChannels, insertMovies, insertSeries } from './fixture_rows.ts'
 import { openSchema } from './migrations.ts'
 import { insertRow } from './row_writes.ts'
 import { categories, recordings, watchProgress } from './schema.ts'
@@ -121,13 +122,13 @@ function addRows(db: SqliteConnection) {
   for (const playlistId of [1, 2]) {
     const categoryId = insertRow(db, categories, { playlistId, providerCategoryId: '1', name: 'News', kind: 'live' })
     const streamUrl = `http://host/${playlistId}`
-    objects.channels.insertChannels([
+    insertChannels(db, [
       { playlistId, categoryId, providerStreamId: '1', name: 'Ärzte', streamUrl, xtreamStreamId: '77' },
     ])
     // The provider lists the same movie twice.
     const movie = { playlistId, providerStreamId: 'm', title: 'Œuvre', streamUrl }
-    objects.movies.insertMovies([movie, movie])
-    objects.series.insertSeries([{ playlistId, providerSeriesId: 's', name: 'Señora' }])
+    insertMovies(db, [movie, movie])
+    insertSeries(db, [{ playlistId, providerSeriesId: 's', name: 'Señora' }])
     objects.epgChannels.insertChannels([{ playlistId, providerChannelId: '1' }])
     objects.epgProgrammes.insertProgrammes([
       { playlistId, epgChannelId: playlistId, providerChannelId: '1', start: at(900), stop: at(2000), title: 'Film' },

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { configureLogger } from '../core/log/logger.ts'
 import { adultCategoryIds, excludedCategoryIds, hiddenOrAdultCategoryIds } from './category_filters.ts'
-import { categoryFromRow, playlistFromRow, watchProgressFromRow, type StoredPlaylist } from './records.ts'
+import { categoryFromRow, playlistFromRow, type StoredPlaylist } from './records.ts'
 
 test('unknown texts of older or damaged rows read as the usual kind', () => {
   const playlist = (kind: string, sortMode: string) => playlistFromRow({ kind, sortMode } as StoredPlaylist)
@@ -16,22 +15,6 @@ test('unknown texts of older or damaged rows read as the usual kind', () => {
     'series',
     'live',
   ])
-
-  const lines: string[] = []
-  configureLogger({ print: (line) => lines.push(line) })
-  const progress = {
-    playlistId: 1,
-    contentId: 1,
-    providerId: null,
-    positionMs: 1,
-    durationMs: 2,
-    lastWatchedAt: new Date(),
-  }
-  expect(['episode', 'show'].map((kind) => watchProgressFromRow({ ...progress, kind }).kind)).toEqual([
-    'episode',
-    'movie',
-  ])
-  expect(lines).toContain('│ WatchProgress: unknown kind "show", defaulting to movie')
 })
 
 test('categories that lists leave out', () => {

@@ -1,4 +1,3 @@
-import { AppLogger } from '../core/log/logger.ts'
 import { storedServer } from '../core/network/server_address.ts'
 import {
   playlists,
@@ -25,8 +24,7 @@ export type ChannelSortMode = (typeof channelSortModes)[number]
 export const categoryKinds = ['live', 'vod', 'series'] as const
 export type CategoryKind = (typeof categoryKinds)[number]
 
-export const watchProgressKinds = ['movie', 'episode'] as const
-export type WatchProgressKind = (typeof watchProgressKinds)[number]
+export type WatchProgressKind = 'movie' | 'episode'
 
 export const recordingStatuses = ['pending', 'running', 'completed', 'failed', 'cancelled'] as const
 export type RecordingStatus = (typeof recordingStatuses)[number]
@@ -73,12 +71,6 @@ export function playlistFromRow(row: StoredPlaylist): Playlist {
 
 export function categoryFromRow(row: CategoryRow): Category {
   return mended(row, { kind: known(categoryKinds, row.kind) ?? 'live' })
-}
-
-export function watchProgressFromRow(row: WatchProgressRow): WatchProgress {
-  const kind = known(watchProgressKinds, row.kind)
-  if (!kind) AppLogger.warn(`WatchProgress: unknown kind "${row.kind}", defaulting to movie`)
-  return mended(row, { kind: kind ?? 'movie' })
 }
 
 export function recordingFromRow(row: RecordingRow): Recording {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider } from '../../tools/provider/provider.ts'
+import { insertChannels } from '../database/fixture_rows.ts'
 import { applyEpgRefreshInterval } from '../features/epg/application/epg_schedule.ts'
 import type { Platform } from '../platform/contracts.ts'
 import { openWorkerDatabase } from '../platform/node/local_database.ts'
@@ -56,7 +57,7 @@ test('the guide refresh runs in a worker of its own, and lists elsewhere follow 
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
   const id = await database.playlists.insertPlaylist({ ...playlist, epgUrl: provider.guideAddress })
   const channel = { playlistId: id, providerStreamId: '1.fr', name: 'One', streamUrl: 'http://host/1' }
-  await database.channels.insertChannels([channel])
+  await database.transaction(({ connection }) => insertChannels(connection, [channel]))
   const counts: number[] = []
   database.epgProgrammes.countProgrammes.watch(
     [id],

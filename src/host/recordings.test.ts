@@ -5,6 +5,7 @@ import type { FaultName, FaultSetting } from '../../tools/provider/faults.ts'
 import { startProvider, type SampleProvider } from '../../tools/provider/provider.ts'
 import { DiskFull } from '../core/errors/disk_full.ts'
 import { configureLogger } from '../core/log/logger.ts'
+import { insertChannels } from '../database/fixture_rows.ts'
 import type { Recording } from '../database/records.ts'
 import type { NewPlaylist } from '../database/schema.ts'
 import { CaptureEngine } from '../features/recordings/application/capture_engine.ts'
@@ -74,8 +75,8 @@ async function addRecording(database: WorkerDatabase, stream: string, options: T
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: 'Box/1', createdAt: now, updatedAt: now }
   const playlistId =
     options.playlistId ?? (await database.playlists.insertPlaylist({ ...playlist, ...options.playlist }))
-  await database.transaction(({ channels }) =>
-    channels.insertChannels([{ playlistId, providerStreamId: '1', name: 'One', streamUrl }]),
+  await database.transaction(({ connection }) =>
+    insertChannels(connection, [{ playlistId, providerStreamId: '1', name: 'One', streamUrl }]),
   )
   const start = now.getTime() + startsInSeconds * 1000
   return database.recordings.insertRecording({

@@ -1,5 +1,6 @@
 import { pipeline, Readable } from 'node:stream'
 import { createGunzip, createGzip } from 'node:zlib'
+import { insertChannels } from '../../src/database/fixture_rows.ts'
 import { EpgRefreshService } from '../../src/features/epg/application/epg_refresh_service.ts'
 import { readGuideFeed } from '../../src/features/epg/data/guide_reader.ts'
 import { readGuide } from '../../src/host/workers/read_guide.ts'
@@ -84,14 +85,13 @@ export const guideRows: BenchRow[] = [
             ...playlist,
             epgUrl: 'http://host/guide.xml.gz',
           })
-          await runtime.database.channels.insertChannels(
-            channelIds.map((channelId) => ({
-              playlistId: id,
-              providerStreamId: channelId,
-              name: channelId,
-              streamUrl: `http://host/${channelId}`,
-            })),
-          )
+          const channels = channelIds.map((channelId) => ({
+            playlistId: id,
+            providerStreamId: channelId,
+            name: channelId,
+            streamUrl: `http://host/${channelId}`,
+          }))
+          await runtime.database.transaction(({ connection }) => insertChannels(connection, channels))
           const refreshMs = await timed(() => service.refreshPlaylist(id))
           const insertMs = await bareInserts('epg_programs')
           await clear()

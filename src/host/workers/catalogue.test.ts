@@ -5,6 +5,7 @@ import { MessageChannel } from 'node:worker_threads'
 import { expect, onTestFinished, test } from 'vitest'
 import { configureLogger } from '../../core/log/logger.ts'
 import { AccessObjects } from '../../database/access_objects.ts'
+import { insertMovies } from '../../database/fixture_rows.ts'
 import { insertRow } from '../../database/row_writes.ts'
 import { categories } from '../../database/schema.ts'
 import { Peer } from '../../platform/calls/peer.ts'
@@ -42,7 +43,7 @@ test("films that an older version has stored are judged anew at the start, by th
   const { home, startWorker } = await testHost()
   const db = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
   onTestFinished(() => db.close())
-  const { playlists, movies } = new AccessObjects(db)
+  const { playlists } = new AccessObjects(db)
   const now = new Date()
   for (const adultRegex of [null, 'x-mas']) {
     const playlist = { name: 'TV', kind: 'xtream', userAgent: 'VLC', createdAt: now, updatedAt: now, adultRegex }
@@ -51,7 +52,7 @@ test("films that an older version has stored are judged anew at the start, by th
       const categoryId = insertRow(db, categories, { playlistId, kind: 'vod', name: title, providerCategoryId: title })
       const film = { playlistId, providerStreamId: title, title, streamUrl: 'x' }
       // An older version took the wrong one of the two names for an adult one.
-      movies.insertMovies([
+      insertMovies(db, [
         { ...film, categoryId },
         { ...film, isAmongAdults: title === 'VOD | X-MAS' },
       ])

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { DiskFull } from '../../core/errors/disk_full.ts'
 import { configureLogger } from '../../core/log/logger.ts'
+import { insertChannels } from '../../database/fixture_rows.ts'
 import { TableChanges, WritePlace } from '../../host/database/write_place.ts'
 import { DiskRoom, neededToStart, pictureFolder } from './disk_room.ts'
 import { mountSmallDisk } from './fixture_disk.ts'
@@ -44,12 +45,10 @@ async function addPlaylist({ playlists }: Database) {
 }
 
 const addChannels = (database: Database, playlistId: number, count: number) =>
-  database.transaction((db) => {
-    const url = 'http://host/'.padEnd(2000, 'x')
-    for (let i = 0; i < count; i += 100)
-      db.channels.insertChannels(
-        Array.from({ length: 100 }, () => ({ playlistId, providerStreamId: 'x', name: 'One', streamUrl: url })),
-      )
+  database.transaction(({ connection }) => {
+    const streamUrl = 'http://host/'.padEnd(2000, 'x')
+    const channel = { playlistId, providerStreamId: 'x', name: 'One', streamUrl }
+    for (let i = 0; i < count; i += 100) insertChannels(connection, Array<typeof channel>(100).fill(channel))
   })
 
 test('a list that is too large for the disk stops in time, once pictures have given way', async () => {

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
+import type { Connection } from '../../../database/connection.ts'
+import { insertMovies, insertSeries } from '../../../database/fixture_rows.ts'
 import { playlistFromRow } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamFormatException } from '../import_errors.ts'
@@ -32,9 +34,12 @@ afterAll(async () => {
   await runtime[Symbol.asyncDispose]()
 })
 
+const add = <R>(insert: (db: Connection, rows: R) => void, rows: R) =>
+  runtime.database.transaction(({ connection }) => insert(connection, rows))
+
 test('a film gets its details, and is asked for once', async () => {
   const { movies } = runtime.database
-  await movies.insertMovies([{ playlistId, providerStreamId: '3', title: 'Film', streamUrl: '' }])
+  await add(insertMovies, [{ playlistId, providerStreamId: '3', title: 'Film', streamUrl: '' }])
   await enrichMovie(runtime, 1)
   await enrichMovie(runtime, 1)
   expect(await movies.findMovieById(1)).toMatchObject({ plot: expect.any(String), runtimeMin: 1, youtubeTrailer: null })
@@ -43,7 +48,7 @@ test('a film gets its details, and is asked for once', async () => {
 
 test('an episode that was begun before the answer came keeps its row', async () => {
   const { series, episodes } = runtime.database
-  await series.insertSeries([{ playlistId, providerSeriesId: '1', name: 'Le château de Noël' }])
+  await add(insertSeries, [{ playlistId, providerSeriesId: '1', name: 'Le château de Noël' }])
   await enrichSeries(runtime, 1)
   const before = await runtime.database.episodes.findEpisodeById(2)
   await runtime.database.transaction((db) => {
@@ -126,7 +131,7 @@ test('an episode without a number that was begun is the same one when others com
     const answer = { info: {}, episodes: { 1: ids.map((id) => ({ id })) } }
     return { status: 200, headers: {}, url, body: new Blob([JSON.stringify(answer)]).stream() }
   }
-  await series.insertSeries([{ playlistId, providerSeriesId: 'newest first', name: 'Show' }])
+  await add(insertSeries, [{ playlistId, providerSeriesId: 'newest first', name: 'Show' }])
   const show = (await series.findEpisodeRows(playlistId)).get('newest first')!
   await enrichSeries({ ...runtime, http }, show)
   const listPlaces = async () =>
@@ -162,7 +167,8 @@ test.each([
     return { status: 200, headers: {}, url, body: new Blob([JSON.stringify(answer)]).stream() }
   }
   const providerSeriesId = otherName
-  await series.insertSeries(['Soap', otherName].map((name) => ({ playlistId, providerSeriesId, name })))
+  const show = { playlistId, providerSeriesId, name: 'Soap' }
+  await add(insertSeries, [show, { ...show, name: otherName }])
   const last = (await series.findEpisodeRows(playlistId)).get(providerSeriesId)!
   const open = async (id: number) => {
     await enrichSeries({ ...runtime, http }, id)

@@ -5,6 +5,7 @@ import { startProvider } from '../../../../tools/provider/provider.ts'
 import { DiskFull } from '../../../core/errors/disk_full.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
+import { insertChannels } from '../../../database/fixture_rows.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { ChannelRow } from '../../../database/schema.ts'
 import { readGuide } from '../../../host/workers/read_guide.ts'
@@ -52,9 +53,12 @@ async function addPlaylist(more: Partial<Playlist> = {}, channelIds = ['a', 'b',
   return id
 }
 const addChannels = (playlistId: number, ids: string[], more: Partial<ChannelRow> = {}) =>
-  runtime.database.channels.insertChannels(
-    ids.map((id) => ({ playlistId, providerStreamId: id, name: id, streamUrl: `http://host/${id}`, ...more })),
-  )
+  runtime.database.transaction(({ connection }) => {
+    for (const id of ids) {
+      const channel = { playlistId, providerStreamId: id, name: id, streamUrl: `http://host/${id}`, ...more }
+      insertChannels(connection, [channel])
+    }
+  })
 const addSources = async (playlistId: number, ...paths: string[]) => {
   for (const path of paths) await runtime.database.epgSources.addSource(playlistId, `${origin}/${path}`)
 }

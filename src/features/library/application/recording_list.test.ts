@@ -3,6 +3,7 @@ import { settingsStore } from '../../../core/settings/setting.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import { builtInAdultPattern } from '../../../database/category_filters.ts'
+import { insertChannels } from '../../../database/fixture_rows.ts'
 import type { Recording } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
@@ -32,12 +33,12 @@ test('locked and hidden recordings leave the list, or lose their names while the
   const now = new Date()
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
   const playlistId = await database.playlists.insertPlaylist(playlist)
-  await database.transaction(({ connection, channels, recordings }) => {
+  await database.transaction(({ connection, recordings }) => {
     connection.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES
       (1, 1, '1', 'News', 'live'), (2, 1, '2', 'Adults', 'live'), (3, 1, '3', 'Dull', 'live')`)
     for (const categoryId of [1, 2, 3]) {
       const streamUrl = `http://host/${categoryId}`
-      channels.insertChannels([{ playlistId, categoryId, providerStreamId: '', name: 'One', streamUrl }])
+      insertChannels(connection, [{ playlistId, categoryId, providerStreamId: '', name: 'One', streamUrl }])
       for (const status of ['completed', 'running'] as const) {
         recordings.insertRecording({
           playlistId,
@@ -76,7 +77,7 @@ test('locked and hidden recordings leave the list, or lose their names while the
   // The provider's list has the first channel a second time, in an adult category. Only the channel's id tells that the
   // recording is of the first one.
   const twin = { playlistId, categoryId: 2, providerStreamId: '', name: 'One', streamUrl: 'http://host/1' }
-  await database.channels.insertChannels([twin])
+  await database.transaction(({ connection }) => insertChannels(connection, [twin]))
   await vi.waitUntil(() => !shown().includes('open completed 1'))
   await database.transaction(({ connection }) => connection.exec('UPDATE recordings SET channel_id = 1 WHERE id < 3'))
   await vi.waitUntil(() => shown().includes('open completed 1'))
@@ -103,7 +104,7 @@ test('a recording takes the connection of all playlists with its login, also of 
       m3uUrl: 'http://list.test',
     })
     const channels = streams.map((streamUrl) => ({ playlistId, providerStreamId: '', name: 'One', streamUrl }))
-    await database.transaction((db) => db.channels.insertChannels(channels))
+    await database.transaction(({ connection }) => insertChannels(connection, channels))
   }
   const times = { scheduledStartAt: now, scheduledEndAt: now }
   await database.recordings.insertRecording({

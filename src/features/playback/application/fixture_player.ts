@@ -6,6 +6,7 @@ import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { setSteadyClock } from '../../../core/steady_clock.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { Container, type Ref } from '../../../core/state/container.ts'
+import { insertChannels, insertMovies } from '../../../database/fixture_rows.ts'
 import { playlistFromRow, type EpgProgram } from '../../../database/records.ts'
 import type { NewChannel, RecordingRow } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
@@ -93,13 +94,14 @@ export async function fixturePlayer() {
     streamUrl: `http://tv.test/${name}.ts`,
     ...more,
   })
-  await db.channels.insertChannels([
-    channel('news', { catchupSource: 'http://tv.test/archive/{utc}' }),
-    channel('sport', { customHeaders: { Referer: 'http://sport.test' } }),
-  ])
-  await db.movies.insertMovies([
-    { playlistId, title: 'Film [HD]', providerStreamId: '77', streamUrl: 'http://tv.test/film.mkv' },
-  ])
+  await db.transaction(({ connection }) => {
+    insertChannels(connection, [
+      channel('news', { catchupSource: 'http://tv.test/archive/{utc}' }),
+      channel('sport', { customHeaders: { Referer: 'http://sport.test' } }),
+    ])
+    const film = { playlistId, title: 'Film [HD]', providerStreamId: '77', streamUrl: 'http://tv.test/film.mkv' }
+    insertMovies(connection, [film])
+  })
   const playlist = playlistFromRow((await db.playlists.findPlaylistRow(playlistId))!)
   const [news, sport] = await Promise.all([db.channels.findById(1), db.channels.findById(2)])
   const movie = await db.movies.findMovieById(1)

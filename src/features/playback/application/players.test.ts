@@ -5,7 +5,10 @@ import { expect, test } from 'vitest'
 import type { ProgramPlayers } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import { insertChannels, insertMovies } from '../../../database/fixture_rows.ts'
 import type { Channel, Movie, Playlist } from '../../../database/records.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
 import type { PlayerState } from './player_state.ts'
 
 // These tests use everything from the provider to the player: sample provider, host, engine and controller.
@@ -21,16 +24,18 @@ let page: Page
 prepareTests(async () => {
   program = await openPlayerPage()
   page = program.page
-  await page.evaluate(async (provider) => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const now = new Date()
+  const common = { name: 'TV', kind: 'm3u_url', userAgent: 'Kodi', createdAt: now, updatedAt: now }
+  const playlistId = new AccessObjects(connection).playlists.insertPlaylist(common)
+  const { address } = program.provider
+  const entry = { playlistId, providerStreamId: '1' }
+  insertChannels(connection, [{ ...entry, name: 'News', streamUrl: `${address}/live/demo/demo/1.ts` }])
+  insertMovies(connection, [{ ...entry, title: 'Film', streamUrl: `${address}/movie/demo/demo/1.mkv` }])
+  connection.close()
+  await page.evaluate(async () => {
     const players = programPlayers()
     const { playlists, channels, movies } = players.database
-    const now = new Date()
-    const common = { name: 'TV', kind: 'm3u_url', userAgent: 'Kodi', createdAt: now, updatedAt: now } as const
-    const playlistId = await playlists.insertPlaylist(common)
-    const streamUrl = `${provider}/live/demo/demo/1.ts`
-    await channels.insertChannels([{ playlistId, name: 'News', providerStreamId: '1', streamUrl }])
-    const film = `${provider}/movie/demo/demo/1.mkv`
-    await movies.insertMovies([{ playlistId, title: 'Film', providerStreamId: '1', streamUrl: film }])
     const phases: string[] = []
     players.player.stateChanges.listen(({ phase }) => {
       if (phases.at(-1) !== phase) phases.push(phase)
@@ -44,7 +49,7 @@ prepareTests(async () => {
     const playlist = await playlists.findPlaylistRow(1)
     const content = { playlist, channel: await channels.findById(1), movie: await movies.findMovieById(1) }
     Object.assign(globalThis, { players, phases, content })
-  }, program.provider.address)
+  })
   return () => program.close()
 })
 

@@ -6,7 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { startReceiver, type SampleReceiver } from '../../../../tools/receiver/receiver.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
-import { AccessObjects } from '../../../database/access_objects.ts'
+import { insertMovies } from '../../../database/fixture_rows.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
@@ -37,9 +37,7 @@ prepareTests(async () => {
   connection.run(`UPDATE playlists SET user_agent = 'Kodi', account_max_connections = 1`)
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
   const streamUrl = `${provider.address}/movie/demo/demo/1.mkv`
-  new AccessObjects(connection).movies.insertMovies([
-    { playlistId: 1, providerStreamId: '1', title: 'First film', streamUrl },
-  ])
+  insertMovies(connection, [{ playlistId: 1, providerStreamId: '1', title: 'First film', streamUrl }])
   connection.close()
   // The account allows one connection, and the provider notices late that a stream has ended.
   provider.faults.set('lateEnd')

@@ -3,8 +3,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../../tools/provider/provider.ts'
 import { seedChannels } from '../../../../tools/seed.ts'
 import { findChromium, hasManagedScreen } from '../../../../tools/system_packages.mjs'
-import { AccessObjects } from '../../../database/access_objects.ts'
 import { TestWindow } from '../../../host/test_window.ts'
+import { insertMovies } from '../../../database/fixture_rows.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 test.skipIf(!hasManagedScreen() || !findChromium())(
@@ -17,7 +17,7 @@ test.skipIf(!hasManagedScreen() || !findChromium())(
     const { page } = window
     const connection = await openConnection(join(window.home, 'documents', 'qorvane.sqlite'), 'write')
     const film = { title: 'Film', providerStreamId: '1', streamUrl: `${provider.address}/movie/demo/demo/1.mkv` }
-    new AccessObjects(connection).movies.insertMovies([{ ...film, playlistId: seedChannels(connection, 1) }])
+    insertMovies(connection, [{ ...film, playlistId: seedChannels(connection, 1) }])
     connection.close()
     await page.goto(new URL('/player/vod/1/1', page.url()).href)
     const isPlaying = () =>

@@ -5,6 +5,7 @@ import { startProvider, type SampleProvider } from '../../../../tools/provider/p
 import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import { insertMovies } from '../../../database/fixture_rows.ts'
 import type { TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -19,7 +20,7 @@ prepareTests(async () => {
   // Live TV begins at the channel that was watched last.
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
   const film = { playlistId: 1, providerStreamId: '1', streamUrl: `${provider.address}/movie/demo/demo/1.mkv` }
-  new AccessObjects(connection).movies.insertMovies([
+  insertMovies(connection, [
     { ...film, title: 'First film' },
     { ...film, title: 'Second film', providerStreamId: '2' },
   ])

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { insertChannels } from '../../../database/fixture_rows.ts'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { NewRecording } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
@@ -42,9 +43,8 @@ test.each<[string, Partial<NewRecording>, found: string, kind?: string]>([
     createdAt: now,
     updatedAt: now,
   })
-  await database.transaction((db) =>
-    db.channels.insertChannels(channels.map((channel, i) => ({ playlistId, providerStreamId: String(i), ...channel }))),
-  )
+  const listed = channels.map((channel, i) => ({ playlistId, providerStreamId: String(i), ...channel }))
+  await database.transaction(({ connection }) => insertChannels(connection, listed))
   const times = { scheduledStartAt: now, scheduledEndAt: now }
   const id = await database.recordings.insertRecording({
     playlistId,

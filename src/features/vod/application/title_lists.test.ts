@@ -3,6 +3,7 @@ import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
+import { insertMovies } from '../../../database/fixture_rows.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
@@ -20,16 +21,15 @@ async function withFilms(categories: Record<string, number>) {
   const settings = await fixtureSettings()
   const now = new Date()
   await database.playlists.insertPlaylist({ name: 'TV', kind: 'xtream', userAgent: '', createdAt: now, updatedAt: now })
-  await database.transaction(({ connection, movies }) => {
+  await database.transaction(({ connection }) => {
     for (const [i, [name, count]] of Object.entries(categories).entries()) {
       connection.run(
         `INSERT INTO categories (id, playlist_id, provider_category_id, name, kind, is_hidden) VALUES (?, 1, ?, ?, 'vod', ?)`,
         [i + 1, name, name, name === 'Hidden'],
       )
       const film = { playlistId: 1, categoryId: i + 1, providerStreamId: '1', streamUrl: 'x', rating: '5' }
-      movies.insertMovies(
-        Array.from({ length: count }, (_, at) => ({ ...film, title: `${name} ${at}`, sortOrder: at })),
-      )
+      const films = Array.from({ length: count }, (_, at) => ({ ...film, title: `${name} ${at}`, sortOrder: at }))
+      insertMovies(connection, films)
     }
   })
   const start = () => new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
@@ -77,7 +77,7 @@ test('a film that is among the adults, too, leaves its genre at once when the lo
   await using films = await withFilms({ Drama: 2, 'Adults 18+': 1 })
   const { c, database, settings } = films
   const copy = { playlistId: 1, categoryId: 2, title: 'Drama 0', providerStreamId: '1', streamUrl: 'x', copyNumber: 1 }
-  await database.movies.insertMovies([copy])
+  await database.transaction(({ connection }) => insertMovies(connection, [copy]))
   await database.playlists.updatePlaylist(1, { adultRegex: null })
   openCategoryPage(c, shelf, 1)
   const shown = () => valueOr(latestOf(c.read(openPage(shelf))), null)?.titles.map(({ title }) => title)
