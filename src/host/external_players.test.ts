@@ -29,6 +29,7 @@ afterEach(async () => {
 
 const makeConnections = () =>
   new ProviderConnections(httpTransport, { resolveStreamHost: async (address) => ({ address, headers: {} }) })
+const countOpen = (address: string) => connections.accountOf(address, {}).openStreams.length
 const start = () => new ExternalPlayers(connections, async (path) => join(folder, path), folder)
 
 /** Installs a program of this name, which notes its arguments. */
@@ -85,9 +86,9 @@ test('a program with a stream takes one of the account’s connections, and prov
   const open = () => connections.use(address, {}, new AbortController().signal).client({ url: address })
   await expect(open()).rejects.toMatchObject({ failure: { kind: 'auth' } })
   await players.launch('vlc', { ...stream, address })
-  expect(connections.countOpen(address)).toBe(1)
+  expect(countOpen(address)).toBe(1)
   await rm(playing)
-  await expect.poll(() => connections.countOpen(address)).toBe(0)
+  await expect.poll(() => countOpen(address)).toBe(0)
   await expect(open()).rejects.toMatchObject({ failure: { kind: 'concurrent', mayPass: true } })
 })
 
@@ -120,7 +121,7 @@ test('the next channel takes the place of the first, here and in another program
   // Our own picture takes the connection from the program, and the program takes it back. A recording keeps it.
   const picture = new AbortController()
   await connections.use(channel(4), {}, picture.signal).client({ url: channel(4) })
-  expect(connections.countOpen(channel(4))).toBe(1)
+  expect(countOpen(channel(4))).toBe(1)
   picture.abort()
   await launch(5)
   await expect.poll(() => provider.openStreams).toBe(1)
@@ -128,7 +129,7 @@ test('the next channel takes the place of the first, here and in another program
   const options = { recording: { maxConnections: 1 } }
   await connections.use(channel(6), {}, recording.signal, options).client({ url: channel(6) })
   expect(await launch(7)).toBe('failed')
-  expect(connections.countOpen(channel(6))).toBe(1)
+  expect(countOpen(channel(6))).toBe(1)
   recording.abort()
 })
 
@@ -142,10 +143,10 @@ test('what a program leaves running is ended too; one that hands the stream over
   const launch = () => players.launch('systemChooser', { ...stream, connectionLimit: 1 })
   await install('xdg-open', 'sleep 60 &')
   await launch()
-  expect(connections.countOpen(stream.address)).toBe(1)
+  expect(countOpen(stream.address)).toBe(1)
   await install('xdg-open', 'exit 0')
   await launch()
-  await expect.poll(() => connections.countOpen(stream.address)).toBe(0)
+  await expect.poll(() => countOpen(stream.address)).toBe(0)
 })
 
 test('what could be anything else than a stream reaches no program', async () => {

@@ -35,15 +35,15 @@ test('failures in a row lead to offline, a success back; what servers answer is 
 
 test('a host counts once in five minutes, whatever the clock on the wall does, or again after it has worked', async () => {
   for (let i = 0; i < 10; i++) await monitor.reportHostFailure('dead', 'connectTimeout')
-  expect(await monitor.current()).toBe('online')
+  expect(told.at(-1)).toBe('online')
   vi.setSystemTime(-3600 * second)
   vi.advanceTimersByTime(300 * second)
   await monitor.reportHostFailure('dead', 'connectTimeout')
-  expect(await monitor.current()).toBe('degraded')
+  expect(told.at(-1)).toBe('degraded')
   await monitor.reportHostSuccess('dead')
   await monitor.reportHostFailure('dead', 'connectTimeout')
   await monitor.reportHostFailure('other', 'connectTimeout')
-  expect(await monitor.current()).toBe('degraded')
+  expect(told.at(-1)).toBe('degraded')
 })
 
 test('while offline it asks ever more seldom, until the network answers', async () => {
@@ -52,7 +52,7 @@ test('while offline it asks ever more seldom, until the network answers', async 
   expect(probes).toEqual([20, 60, 140, 300, 600, 900, 1200])
   isReachable = true
   await vi.advanceTimersByTimeAsync(300 * second)
-  expect(await monitor.current()).toBe('online')
+  expect(told.at(-1)).toBe('online')
   await vi.advanceTimersByTimeAsync(3600 * second)
   expect(probes).toHaveLength(8)
 })

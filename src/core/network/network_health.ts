@@ -49,10 +49,6 @@ export class NetworkHealthMonitor implements NetworkHealthService {
     this.#probe = probe
   }
 
-  async current() {
-    return this.#health
-  }
-
   async reportFailure(kind: NetworkFailureKind) {
     if (kind === 'httpStatus') return
     this.#failures++
@@ -132,7 +128,6 @@ export class NetworkHealthMonitor implements NetworkHealthService {
 
 /** Tells whether the network works, from all requests of the page and the workers together. */
 export interface NetworkHealthService {
-  current(): Promise<NetworkHealth>
   /** Tells the present state and each new one until the signal aborts. */
   listen(changed: (health: NetworkHealth) => void, signal: AbortSignal): Promise<void>
   reportSuccess(): Promise<void>

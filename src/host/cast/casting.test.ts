@@ -66,6 +66,8 @@ const media = (more: Partial<CastMedia> = {}) => ({
   ...more,
 })
 
+const countOpen = () => connections.accountOf(media().address, {}).openStreams.length
+
 test('a channel plays on a receiver that was found, and counts as one of our streams', async () => {
   await connect()
   expect(await casting.load(media())).toBe(true)
@@ -74,11 +76,11 @@ test('a channel plays on a receiver that was found, and counts as one of our str
   expect(receiver.loads).toMatchObject([
     { media: { streamType: 'LIVE', contentType: 'video/mp2t' }, customData: { headers: { Referer: 'http://tv' } } },
   ])
-  expect(connections.countOpen(media().address)).toBe(1)
+  expect(countOpen()).toBe(1)
   await casting.pause()
   await vi.waitUntil(() => session?.media?.state === 'paused')
   await casting.endSession()
-  expect([session, connections.countOpen(media().address)]).toEqual([null, 0])
+  expect([session, countOpen()]).toEqual([null, 0])
   await vi.waitUntil(() => provider.openStreams === 0)
   expect(lines.filter((line) => line.includes('demo/demo'))).toEqual([])
 })
@@ -153,7 +155,7 @@ test('one channel after another plays there, on an account for one connection', 
   for (const id of [1, 2]) {
     expect(await casting.load(channel(id))).toBe(true)
     await vi.waitUntil(() => provider.openStreams === 1)
-    expect(connections.countOpen(media().address)).toBe(1)
+    expect(countOpen()).toBe(1)
   }
   // Of two channels chosen at the same time, only the last one is sent.
   expect(await Promise.all([casting.load(channel(3)), casting.load(channel(4))])).toEqual([true, true])
@@ -233,7 +235,7 @@ test("somebody else's film ends our session, with its own place, and plays on", 
   await vi.waitUntil(() => session === null)
   expect(told.at(-2)).toMatchObject({ content: { key: 'one' }, isLost: false })
   expect(told.every((one) => !one || one.media!.atSeconds >= 90)).toBe(true)
-  expect([receiver.state, connections.countOpen(media().address)]).toEqual(['PLAYING', 0])
+  expect([receiver.state, countOpen()]).toEqual(['PLAYING', 0])
 
   // A session that has sent nothing stops nothing when it ends.
   await connect()
@@ -254,7 +256,7 @@ test('a receiver that hears no stop is told of at once, and found again when it 
   expect(told.at(-2)).toMatchObject({ isLost: true, isLeft: false })
   receiver.behave('plays')
   await vi.waitUntil(() => session?.isLeft, { timeout: 20_000 })
-  expect(connections.countOpen(media().address)).toBe(1)
+  expect(countOpen()).toBe(1)
   await casting.endSession()
   expect([session, receiver.state]).toEqual([null, 'IDLE'])
 })
@@ -291,11 +293,11 @@ test('what goes wrong leaves no session behind', async () => {
   expect(await casting.load(media({ address: 'file:///etc/passwd' }))).toBe(false)
   receiver.behave('refuses')
   expect(await casting.load(media())).toBe(false)
-  expect(connections.countOpen(media().address)).toBe(0)
+  expect(countOpen()).toBe(0)
   receiver.behave("can't decode")
   await casting.load(media())
   await vi.waitUntil(() => session?.media?.isRefused)
-  expect(connections.countOpen(media().address)).toBe(0)
+  expect(countOpen()).toBe(0)
   receiver.stop()
   await vi.waitUntil(() => session === null)
 

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { sendableError } from '../../core/errors/error_data.ts'
 import { Rows, type ColumnHeads } from '../../database/table.ts'
 import { ConnectionLost, Peer, UnknownCall } from './peer.ts'
-import { splitWire, wirePair } from './wire.ts'
+import { wirePair } from './fixture_wires.ts'
+import { splitWire } from './wire.ts'
 
 class Refused extends Error {
   static {
