@@ -1,7 +1,7 @@
 import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { byKey, provider, type Container } from '../../../core/state/container.ts'
-import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { localIsoTime } from '../../../core/text/clock.ts'
+import { today } from '../../../ui/clock_time.ts'
 import { effectivePlaylist } from '../../library/application/playlist_state.ts'
 import { accountDaysLeft, providerAccountState } from '../../library/application/provider_account.ts'
 
@@ -25,11 +25,9 @@ const playlistAlertDismissal = byKey((playlistId: number) =>
   setting<string, string | null>(`playlistAlert.dismissed.${playlistId}`, 'string', (stored) => stored ?? null),
 )
 
-/** The present date. Changes at midnight, so that the days left are right on a television that always runs. */
-const today = provider('today', (ref) => localDateText(ref.watch(minuteClock)), { keepMs: 0 })
-
 export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): PlaylistExpiryBanner | null => {
-  const day = ref.watch(today)
+  // Changes at midnight. Then the days left are counted anew, since a television may run for weeks.
+  const day = localDateText(new Date(ref.watch(today)))
   const playlist = ref.watch(effectivePlaylist)
   if (!playlist) return null
   const state = providerAccountState(playlist)
