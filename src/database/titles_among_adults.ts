@@ -3,6 +3,17 @@ import type { Connection } from './connection.ts'
 import { noteCopiesIn } from './copies.ts'
 import type { CategoryKind } from './records.ts'
 
+/**
+ * Runs `noteTitlesAmongAdults` for all playlists if this database was last judged by other rules for adult names.
+ * `rules` is a checksum of the present ones, a signed number of 32 bits. It is kept in the database itself, since an
+ * older file or one from another device may take this file's place.
+ */
+export function judgeByRules(db: Connection, rules: number) {
+  if (db.values('PRAGMA application_id')[0]![0] === rules) return
+  for (const [id] of db.values('SELECT id FROM playlists')) noteTitlesAmongAdults(db, id as number)
+  db.exec(`PRAGMA application_id = ${rules}`)
+}
+
 const tables = [
   ['vod', 'movies'],
   ['series', 'series'],

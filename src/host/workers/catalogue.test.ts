@@ -25,7 +25,9 @@ async function testHost() {
     onTestFinished(async () => {
       await worker.terminate()
     })
-    return worker
+    const { port1, port2 } = new MessageChannel()
+    worker.postMessage({ page: port2 }, [port2])
+    return new Peer(portWire(port1)).services<CatalogueServices>()
   }
   return { home, startWorker }
 }
@@ -33,13 +35,10 @@ async function testHost() {
 test('playlists are imported and refreshed, too, where the file .env can not be read', async () => {
   const { home, startWorker } = await testHost()
   await mkdir(join(home, '.env'))
-  const { port1, port2 } = new MessageChannel()
-  startWorker().postMessage({ page: port2 }, [port2])
-  const { portal } = new Peer(portWire(port1)).services<CatalogueServices>()
-  expect(await portal.isChecking()).toBe(false)
+  expect(await startWorker().portal.isChecking()).toBe(false)
 })
 
-test("films that an older version has stored are judged anew at the start, by the playlist's own pattern if it has one", async () => {
+test("films that an older version has stored are judged anew at the start, by the playlist's own pattern if it has one, and only once", async () => {
   const { home, startWorker } = await testHost()
   const db = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
   onTestFinished(() => db.close())
@@ -64,4 +63,9 @@ test("films that an older version has stored are judged anew at the start, by th
     [1, 'VODEROTIC'],
     [2, 'VOD | X-MAS'],
   ])
+
+  // The next start finds the same rules, and looks at no title. Its first change comes after what the start writes.
+  db.exec('UPDATE movies SET is_among_adults = 0')
+  await startWorker().playlists.renamePlaylist(1, 'Television')
+  expect(marked()).toEqual([])
 })
