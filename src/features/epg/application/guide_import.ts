@@ -52,7 +52,7 @@ export class GuideImport {
   #sourceIds: ReadonlySet<number> = new Set()
   #enabledIds: ReadonlySet<number> = new Set()
   readonly #fetchedIds: number[] = []
-  /** A source has failed or ended early, so the old guide fills the gaps. */
+  /** Whether a source has failed or ended early. The old guide then fills the gaps. */
   #isIncomplete = false
   #hasLostSource = false
   #parseMs = 0

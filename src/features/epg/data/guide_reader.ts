@@ -5,7 +5,7 @@ import { ListedIds } from './listed_ids.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
 import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
 
-/** A piece of a feed. Pieces come in the feed's order. The playlist's channels have the ids that they have there. */
+/** A piece of a feed, in the feed's order. The playlist's channels have the ids that the playlist gives them. */
 export interface GuideBatch {
   channels: XmltvChannel[]
   programmes: XmltvProgramme[]

@@ -1,7 +1,7 @@
 /** A programme's times in seconds since 1970, as the database keeps them. */
 export interface Slot {
   start: number
-  /** Null where the source doesn't tell. */
+  /** Null if the source names no end. */
   stop: number | null
 }
 

@@ -12,7 +12,7 @@ export interface XmltvProgramme {
   channelId: string
   /** Seconds since 1970, as the database keeps them. */
   start: number
-  /** Null where the feed doesn't tell. */
+  /** Null if the feed names no end. */
   stop: number | null
   title: string
   subTitle: string | null
@@ -46,7 +46,7 @@ export class XmltvParser implements XmlReceiver {
   #channelsWithoutId = 0
   /** Whether the document is a guide at all, be it an empty one. */
   isXmltv = false
-  /** The end of the guide is still to come. */
+  /** Whether the end of the guide is still to come. */
   isOpen = false
 
   constructor(

@@ -30,7 +30,8 @@ import { GuideToolbar } from './guide_toolbar.tsx'
 export function GuideGridScreen({
   args: channelId,
 }: {
-  /** The channel in whose row the focus begins. */ args: number | null
+  /** The channel in whose row the focus begins. */
+  args: number | null
 }) {
   const c = useContainer()
   const { isCurrent } = usePage()

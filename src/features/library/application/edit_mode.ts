@@ -1,8 +1,6 @@
 import { provider, state, type Container } from '../../../core/state/container.ts'
 
-/**
- * The state of the channel list while the user edits it: he moves, selects and hides channels, and sees hidden ones.
- */
+/** The channel list's state while the user edits it: he moves, selects and hides channels, and sees hidden ones. */
 export interface EditMode {
   readonly isOn: boolean
   /** Whether the channels of hidden categories are shown, too. */
@@ -16,7 +14,7 @@ export interface Lift {
   readonly channelId: number
   /** Where the lifted channel stands in the shown list. */
   readonly index: number
-  /** The user has let go of the channel, but the new place isn't stored yet. */
+  /** Whether the user has let go of the channel. Its new place is then about to be stored. */
   readonly isKept: boolean
 }
 

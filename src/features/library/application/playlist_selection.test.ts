@@ -11,7 +11,7 @@ import { keepPlaylistSelected } from './startup_playlist.ts'
 
 test.each([
   { choice: null, after: 2 },
-  // The user may also choose the one that has taken the deleted one's place.
+  // The user may also choose the playlist that has taken the deleted one's place.
   { choice: 1, after: 1 },
   { choice: 3, after: 3 },
 ])('a deleted playlist comes back as the selected one, unless the user has chosen $choice', async (row) => {

@@ -38,7 +38,7 @@ interface PlaylistAction {
   key: string
   icon: IconName
   label: keyof ReturnType<typeof labels>
-  /** Changes the playlist itself, which the portal may forbid. */
+  /** Whether the action changes the playlist itself, which the portal may forbid. */
   isEdit?: boolean
   isDestructive?: boolean
   isOffered?: (c: Container, playlist: Playlist) => boolean

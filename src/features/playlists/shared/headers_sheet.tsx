@@ -65,7 +65,7 @@ export function HeadersSheet({
   const change = (index: number, changes: Partial<HeaderRow>) =>
     setRows((all) => all.with(index, { ...all[index]!, ...changes }))
   const remove = (index: number) => {
-    // Moves the focus to "Add" first. If it went with the row, the button that closes the sheet would get it.
+    // Moves the focus to "Add" before the row disappears. Otherwise the button that closes the sheet would get it.
     addNode.requestFocus()
     setRows(rows.toSpliced(index, 1))
   }

@@ -164,7 +164,7 @@ export class PortalSync implements PortalSender {
     return { sent, refreshes: wanted.map((one) => this.#refreshes.refresh(one)) }
   }
 
-  /** Sends a playlist to the portal at once. Null if it is already on its way there, or has been deleted. */
+  /** Sends a playlist to the portal at once. Null if the playlist was deleted, or if it was queued or sent before. */
   async savePlaylist(id: number): Promise<SavedToPortal | null> {
     const { database } = this.#runtime
     if (!this.isOn || !(await markForPortal(database, id))) return null

@@ -80,7 +80,7 @@ export class ParentalFlows {
 
   async #savePattern({ id, kind }: Playlist, pattern: string): Promise<boolean> {
     if (!(await savePlaylistSetting(this.#c, id, { adultRegex: pattern || null }))) return false
-    // Fetches the titles again. A title that stands in several categories moves to the adult one only with a new list.
+    // Fetches the titles again, since those that an older version has stored stand in only one of their categories.
     for (const titles of kind === 'xtream' ? (['movies', 'series'] as const) : []) {
       this.#c
         .read(playlistWork)

@@ -44,7 +44,7 @@ export function settingsLayout(screen: LayoutScreen, textScale = 1): SettingsLay
   }
 }
 
-/** Widens the pane of the appearance page, which has more to show there: colours, and the choices themselves. */
+/** Widens the appearance page's pane, which also shows the options to choose from, and a sample of a colour. */
 export function appearanceLayout(layout: SettingsLayout): SettingsLayout {
   const { columnWidth, panelGap, panelWidth } = layout
   const all = Math.min(columnWidth + panelGap + panelWidth, 1300)

@@ -106,7 +106,6 @@ function watchedPercent({ positionMs, durationMs }: { positionMs: number; durati
   return durationMs < 1 ? 0 : Math.trunc(Math.min(100, Math.max(0, (positionMs / durationMs) * 100)))
 }
 
-/** The captions that never change. */
 const fixedCaptions = defineLabels({
   catchup: {
     en: 'replay the last 7 days',

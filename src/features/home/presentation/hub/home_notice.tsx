@@ -57,7 +57,7 @@ export function HomeNotice({ ref }: { ref: Ref<HTMLDivElement> }) {
 
 const buttons = ['primary'] as const
 
-// Arabic sentences keep the host left to right.
+// In Arabic sentences, \u2066 and \u2069 keep the host left to right.
 const texts = defineTexts({
   ok: { en: 'OK', fr: 'OK', es: 'OK', ar: 'حسنًا' },
   title: {

@@ -56,7 +56,7 @@ test('in Arabic, a short count such as "2.0K" stands before its word', async () 
           return count! > word!
         }),
       )
-  // On the tile of live TV, and in the caption below.
+  // Both the tile of live TV and the caption below it begin with the count.
   await expect.poll(isCountFirst).toEqual([true, true])
 })
 

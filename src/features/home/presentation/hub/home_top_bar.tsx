@@ -27,7 +27,7 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
   const c = useContainer()
   const labels = homeLabels(useLanguage())
   const { topBarHeight, topBarGap, wordmarkSize, buttonSize, buttonGlyphSize } = useLayoutMetrics()
-  // At least as large as a finger needs.
+  // A finger needs at least 44 pixels.
   const size = Math.max(44, buttonSize)
   const isRefreshing = useWatch(homeRefreshBusy)
   const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)

@@ -76,7 +76,7 @@ function useSwipe({ goForwards, goBack }: { goForwards: () => void; goBack: () =
     onPointerDown(event: PointerEvent) {
       start.current = event.pointerType === 'mouse' ? null : event.clientX
     },
-    // When a finger scrolls the page up or down, the browser sends `pointercancel` instead of this.
+    // When a finger scrolls the page up or down, the browser sends `pointercancel` instead of `pointerup`.
     onPointerUp(event: PointerEvent) {
       if (start.current === null) return
       const forwards = (start.current - event.clientX) * (isRightToLeft() ? -1 : 1)

@@ -13,9 +13,7 @@ import type { ImagesService } from '../../../../platform/contracts.ts'
 import { serveForTest } from '../../../../platform/node/fixture_server.ts'
 import { openConnection } from '../../../../platform/node/open_database.ts'
 
-/**
- * Two of these are called by their hosts, since the user gave them no name. One has moved to another host since then.
- */
+/** The first two playlists have the names of their hosts, as when the user gives none. The first has moved since. */
 const playlists: Partial<NewPlaylist>[] = [
   {
     kind: 'xtream',
