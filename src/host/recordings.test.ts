@@ -316,8 +316,12 @@ test('the recording of a deleted playlist goes on when that is undone, also in i
   expect(await outcomeOf(id)).toContain('running')
   expect(requestsFor('demo/1.ts')).toHaveLength(1)
 
+  // The end is stored late, and mustn't count any more once the recording goes on.
+  const usableBytes = vi.spyOn(files, 'usableBytes').mockRejectedValue(new Error('the disk is busy'))
   await database.playlists.softDelete(playlistId)
   await capture
+  usableBytes.mockRestore()
+  await quick.settle(id)
   expect(await outcomeOf(id)).toContain('completed')
   await database.playlists.restoreDeleted(playlistId)
   const rest = quick.capture(id)

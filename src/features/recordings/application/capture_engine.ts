@@ -30,7 +30,8 @@ const interrupted: CaptureEnd = {
 }
 
 /**
- * Captures recordings to files. Each recording goes through these phases, and the private methods stand in this order:
+ * Captures recordings to files. `RecordingControl` says when. The private methods stand in the order of a recording's
+ * phases:
  * - due: `#begin` takes up a new recording, `#goOn` one that an earlier run of the program has begun
  * - waiting: `#findSource` looks for the channel, `#takeConnection` waits for a connection
  * - capturing: `#record` begins and ends it, `#write` writes the stream to the file, `#attend` follows the row
@@ -113,7 +114,7 @@ export class CaptureEngine {
         AppLogger.warn(`recording ${id} failed`, error)
         await this.#runtime.database.recordings.markFailed(id, 'failure_unexpected', new Date())
       })
-      // The row stays as it is until the program's next start deals with it.
+      // The row stays as it is, and is taken up again like one that an earlier run of the program has left.
       .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
       .finally(() => this.#running.delete(id))
     await capture.ended
@@ -142,8 +143,8 @@ export class CaptureEngine {
   }
 
   /**
-   * Resumes a recording that an earlier run of the program has begun: the rest goes into the same file. If its time is
-   * over or somebody has ended it, only its end is stored.
+   * Resumes a recording whose row says "running", mostly since an earlier run of the program has begun it: the rest goes
+   * into the same file. If its time is over or somebody has ended it, only its end is stored.
    */
   async #goOn(capture: RunningCapture, row: RecordingRow) {
     const { id, scheduledEndAt, cancelRequestedAt } = row
@@ -311,11 +312,13 @@ export class CaptureEngine {
   async #store(id: number, end: CaptureEnd): Promise<boolean> {
     const bytes = await this.#files.usableBytes(recordingPath(id))
     const [status, code] = outcomeOf(end, bytes)
-    return this.#runtime.database.transaction(({ recordings }) => {
+    const isStored = await this.#runtime.database.transaction(({ recordings }) => {
       if (!recordings.transitionStatus(id, 'running', status, new Date(), code)) return false
       recordings.setFileSize(id, bytes)
       if (bytes > 0) recordings.markUsableMedia(id)
       return true
     })
+    this.#untold.delete(id)
+    return isStored
   }
 }
