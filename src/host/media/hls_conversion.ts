@@ -28,7 +28,7 @@ export class HlsConversion {
    */
   #runs = 0
   #stopping = new AbortController()
-  /** Why ffmpeg didn't get its last segment, or null if it did. */
+  /** Why ffmpeg's last request was refused, or null if it has got a segment since. */
   #refusal: unknown = null
   /** Ends the run if ffmpeg has got no segment for a while. */
   #refusing: NodeJS.Timeout | undefined
@@ -54,13 +54,13 @@ export class HlsConversion {
     return this.#run((running) => this.#convert(choice, tracks, running), signal)
   }
 
-  /** Ends ffmpeg's run before the stream's end, so that the page asks for the rest. */
+  /** Ends ffmpeg's run early. The page then asks for the rest, unless the provider has refused that. */
   stop() {
     this.#stopping.abort()
   }
 
   /** Notes whether ffmpeg has got a segment. It would skip refused segments for ever, so its run ends after a while. */
-  noteSegment(refusal: unknown) {
+  noteAnswer(refusal: unknown) {
     this.#refusal = refusal
     if (refusal) {
       this.#refusing ??= setTimeout(() => this.stop(), mostRefusedMs(this.#source.current.list))
@@ -105,12 +105,13 @@ export class HlsConversion {
   /** The address of the playlist for a new run, and how many seconds of the film are left out there. */
   #begin(choice: Choice) {
     const { place, list } = this.#source.current
-    // If the same `choice` comes again, the last run was ended early, so this one goes on where that was.
+    // After a choice by the user, another object comes. If it is the same, the last run was ended early, so this one
+    // goes on where that was.
     if (choice !== this.#choice) this.#reachedSeconds = choice.atSeconds
     this.#choice = choice
+    const seconds = playlistSeconds(list)
     // Leaves out nothing of a live stream. A film begins a second before its end at the latest, or nothing would come.
-    const latest = (playlistSeconds(list) ?? 0) - 1
-    const { leftOutSeconds } = playlistFrom(list, Math.max(0, Math.min(this.#reachedSeconds, latest)))
+    const { leftOutSeconds } = playlistFrom(list, seconds === null ? 0 : Math.min(this.#reachedSeconds, seconds - 1))
     const query = `variant=${place}&from=${leftOutSeconds}&run=${++this.#runs}`
     return { address: `${this.#context.ownAddress}playlist.m3u8?${query}`, leftOutSeconds }
   }

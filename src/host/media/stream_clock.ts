@@ -14,7 +14,10 @@ const breakTicks = 0.12 * ticksPerSecond
 /** The times of one programme's tracks are never further apart. */
 const mostApartTicks = 10 * ticksPerSecond
 
-/** A part of the stream whose times all count from the same moment, until its encoder starts again. */
+/**
+ * A part of the stream whose times all count from the same moment, until its encoder starts again. All tracks that are
+ * in this part share the object.
+ */
 interface Run {
   /** What is added to the run's times, so that they go on from those of the run before. */
   offset: number

@@ -37,9 +37,9 @@ export class TransportStreamReader {
   readonly #units = new Map<number, WholeUnits>()
   readonly #clock: StreamClock
 
-  /** `startSeconds` is null for segments, whose own times tell how they belong together. */
-  constructor(startSeconds: number | null = usualStartSeconds) {
-    this.#clock = new StreamClock(startSeconds)
+  /** The stream begins at the second `beginsAt`. With null it keeps its own times, which HLS segments need. */
+  constructor(beginsAt: number | null = usualStartSeconds) {
+    this.#clock = new StreamClock(beginsAt)
   }
 
   /** Takes a piece of the stream, and returns the packets that are complete by now. */
@@ -107,7 +107,7 @@ export class TransportStreamReader {
     if (starts) this.#play(this.#tables.choose(pid))
     const units = this.#units.get(pid)
     if (!units) return this.#passed.add(bytes, at, end)
-    if (starts) this.#readUnit(pid, bytes.subarray(content, end))
+    if (starts) this.#readHead(pid, bytes.subarray(content, end))
     units.take(bytes, at, content, this.#passed)
   }
 
@@ -123,14 +123,14 @@ export class TransportStreamReader {
   }
 
   /** Corrects the times in a unit's head, and notes what the unit tells of the stream. */
-  #readUnit(pid: number, unit: Buffer) {
+  #readHead(pid: number, head: Buffer) {
     const { streams } = this.programme!
     const stream = streams.find((stream) => stream.pid === pid)
     if (!stream) return
-    const seconds = this.#clock.correctUnit(pid, unit, stream.kind)
+    const seconds = this.#clock.correctUnit(pid, head, stream.kind)
     const counted = streams.some(({ kind }) => kind === 'video') ? 'video' : 'audio'
     if (stream.kind === counted) this.startSeconds ??= seconds
-    const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
+    const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(head) : null
     if (isInterlaced === null) return
     const known = streams.map((other) => (other === stream ? { ...stream, isInterlaced } : other))
     this.programme = { ...this.programme!, streams: known }

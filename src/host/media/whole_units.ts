@@ -25,7 +25,9 @@ export class WholeUnits {
   #unitBytes = 0
   /** The present unit's length by its head. 0 if the head has none: then the unit ends where the next one begins. */
   #declaredBytes = 0
+  /** Whether the next packet belongs to the present unit. */
   #isOpen = false
+  /** Whether the present unit lacks something, so that its packets are left out up to the next unit. */
   #isBroken = false
   /** Whether the last packet was filled up with padding, as only the last packet of a unit is. */
   #isPadded = false

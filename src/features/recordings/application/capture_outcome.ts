@@ -17,7 +17,10 @@ export interface CaptureEnd {
   readonly whyEmpty: string | null
 }
 
-/** The status and the code that a recording's row keeps for the user. `usableBytes`: how much can be played. */
+/**
+ * The status and the code that a recording's row keeps for the user, who sees a completed one with a code as partial.
+ * `usableBytes`: how much can be played.
+ */
 export function outcomeOf(end: CaptureEnd, usableBytes: number): [status: RecordingStatus, code: string | null] {
   const { endedBy, bytes, failure, whyPartial, whyEmpty } = end
   if (failure) return ['failed', failure]

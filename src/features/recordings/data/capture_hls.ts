@@ -3,7 +3,7 @@ import type { HttpResponse } from '../../../core/network/http.ts'
 import { readText } from '../../../core/network/response_body.ts'
 import { pause } from '../../../core/pause.ts'
 import { steadyNow } from '../../../core/steady_clock.ts'
-import { CaptureFailure, openPart, startOf, writeStream, type Capture } from './capture_parts.ts'
+import { CaptureFailure, openPart, startOf, writeStream, type StreamToCapture } from './capture_parts.ts'
 
 const usualTargetSeconds = 6
 const leastPauseSeconds = 1
@@ -18,7 +18,7 @@ const mostRefusals = 3
 
 /** Writes a live playlist's segments. Their numbers tell where to go on after the connection has broken. */
 export class HlsCapture {
-  readonly #capture: Capture
+  readonly #capture: StreamToCapture
   /** The number of the next segment to write, or null before the first. */
   #next: number | null = null
   /** How many requests for segments were refused, one after another. */
@@ -26,7 +26,7 @@ export class HlsCapture {
   /** Whether the stream was over when its list was last read. Segments that follow nevertheless are counted anew. */
   #isOver = false
 
-  constructor(capture: Capture) {
+  constructor(capture: StreamToCapture) {
     this.#capture = capture
   }
 

@@ -5,14 +5,14 @@ import { pause } from '../../../core/pause.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { HlsCapture } from './capture_hls.ts'
 import { ClipGuard } from './clip_guard.ts'
-import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture } from './capture_parts.ts'
+import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type StreamToCapture } from './capture_parts.ts'
 
 /**
  * Writes the stream to the file until the signal aborts, over as many connections as that takes. The provider or the
  * channel may be away for as long as they like: only a `CaptureFailure` ends it early, such as a refused login. Gives
  * the code to store if nothing was recorded, or null if the provider hadn't answered yet.
  */
-export async function captureStream(capture: Capture): Promise<RecordingFailure | null> {
+export async function captureStream(capture: StreamToCapture): Promise<RecordingFailure | null> {
   const { id, file, limits, signal, note } = capture
   const hls = new HlsCapture(capture)
   const clips = new ClipGuard(file)
