@@ -26,17 +26,7 @@ async function open(page: Page, opener: string) {
   await page.keyboard.press('Enter')
 }
 
-const openers = [
-  'Rename',
-  'Number',
-  'Picker',
-  'Sheet',
-  'Tall sheet',
-  'Glass sheet',
-  'Toast',
-  'Compact toast',
-  'Undo toast',
-]
+const openers = ['Rename', 'Number', 'Picker', 'Sheet', 'Tall sheet', 'Menu', 'Toast', 'Compact toast', 'Undo toast']
 
 test('Back closes the keyboard, then the dialog, and the focus is where it was', async () => {
   const page = await gallery.open('popups')

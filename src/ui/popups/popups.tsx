@@ -10,8 +10,8 @@ import { useDrag } from './drag.ts'
 import styles from './popups.module.css'
 
 export interface SheetOptions {
-  /** `transparent` for content that brings its own surface. */
-  background?: string
+  /** Draws no surface, for content that brings its own. */
+  isBare?: boolean
   /**
    * The sheet's height as parts of the screen's. A finger drags the sheet between `min` and `max`, and closes it below
    * `min`.
@@ -87,7 +87,7 @@ function Popup({
   )
 }
 
-function Sheet({ background, height, children }: SheetOptions & { children: ReactNode }) {
+function Sheet({ isBare = false, height, children }: SheetOptions & { children: ReactNode }) {
   const close = useClosePopup()
   const isTouch = !useLayout(isTvLayout)
   const isLow = useLayout(isNarrowLandscape)
@@ -123,20 +123,19 @@ function Sheet({ background, height, children }: SheetOptions & { children: Reac
         ref={element}
         className={styles.sheet}
         data-full-height={fillsScreen || undefined}
-        data-bare={background === 'transparent' || undefined}
+        data-bare={isBare || undefined}
         style={
-          {
-            background,
-            ...(isResized && {
-              blockSize: `${height.initial * 100}%`,
-              '--max-height': `${height.max * 100}%`,
-              '--corner': '16px',
-            }),
-          } as CSSProperties
+          isResized
+            ? ({
+                blockSize: `${height.initial * 100}%`,
+                '--max-height': `${height.max * 100}%`,
+                '--corner': '16px',
+              } as CSSProperties)
+            : undefined
         }
         {...drag}
       >
-        {isTouch && background !== 'transparent' && <div className={styles.grip} />}
+        {isTouch && !isBare && <div className={styles.grip} />}
         {children}
       </div>
     </Popup>

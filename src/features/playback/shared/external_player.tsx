@@ -4,11 +4,9 @@ import type { Container } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { externalPlayers, type ExternalPlayer } from '../../../platform/contracts.ts'
 import { platform } from '../../../platform/services.ts'
-import { MenuRow } from '../../../ui/controls/menu_row.tsx'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
-import { GlassSheet } from '../../../ui/popups/glass.tsx'
-import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { openMenu } from '../../../ui/popups/menu.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { launchExternalPlayer } from '../application/external_player.ts'
 import { foreignTitle } from '../application/foreign_stream.ts'
@@ -22,12 +20,25 @@ export async function pickExternalPlayerAndHandOff(
   source: PlaybackSource,
   { playsHereInstead = false } = {},
 ): Promise<boolean> {
-  const player = await showAppBottomSheet<ExternalPlayer>(
-    navigator,
-    () => <OpenWithSheet title={foreignTitle(source)} />,
-    { background: 'transparent' },
-  )
-  return player !== undefined && handOff(c, player, source, playsHereInstead)
+  const title = foreignTitle(source)
+  const isStarted = await openMenu(navigator, function useContent() {
+    const text = texts(useLanguage())
+    return {
+      title: text.openWith,
+      intro: title && (
+        <p className={styles.subtitle} dir="auto">
+          {title}
+        </p>
+      ),
+      items: externalPlayers.map((player) => ({
+        icon: player === 'systemChooser' ? 'more' : 'otherPlayer',
+        label: externalPlayerLabel(player, text),
+        run: () => handOff(c, player, source, playsHereInstead),
+      })),
+      note: <p className={styles.note}>{text.note}</p>,
+    }
+  })
+  return isStarted === true
 }
 
 /** Hands the channel to another program if the user's settings say so. False if the channel is to play here. */
@@ -58,30 +69,6 @@ async function handOff(c: Container, player: ExternalPlayer, source: PlaybackSou
     action: isMissing ? { label: text.install, run: install } : undefined,
   })
   return false
-}
-
-function OpenWithSheet({ title }: { title: string }) {
-  const close = useClosePopup<ExternalPlayer>()
-  const text = texts(useLanguage())
-  return (
-    <GlassSheet title={text.openWith}>
-      {title && (
-        <p className={styles.subtitle} dir="auto">
-          {title}
-        </p>
-      )}
-      {externalPlayers.map((player, i) => (
-        <MenuRow
-          key={player}
-          icon={player === 'systemChooser' ? 'more' : 'otherPlayer'}
-          label={externalPlayerLabel(player, text)}
-          autofocus={i === 0}
-          onSelect={() => close(player)}
-        />
-      ))}
-      <p className={styles.note}>{text.note}</p>
-    </GlassSheet>
-  )
 }
 
 const externalPlayerLabel = (player: ExternalPlayer, { systemChooser }: { systemChooser: string }) =>
