@@ -105,7 +105,7 @@ async function holdBack(page: Page, words: string) {
   return { held, release }
 }
 
-// `missing` is held back first. Before the playlist and its categories are there, nothing has the focus.
+// `begins` is in the first message that is held back. Nothing has the focus before the categories are there.
 test.each([
   { missing: 'playlist', begins: '"Sample"' },
   { missing: 'categories', begins: '"Cinema"' },

@@ -3,7 +3,7 @@ import { afterNextFrame } from '../../../ui/motion/frames.ts'
 /** Steps of the focus that follow each other faster than this come from a held key. */
 const restMs = 120
 
-/** Shows a category as soon as the focus is on it. Of those that a held key passes, only the last one is shown. */
+/** Shows the category that has the focus. While a held key passes several, only the last one is shown. */
 export class CategorySteps {
   readonly #show: (key: string) => void
   #lastAt = -Infinity

@@ -79,7 +79,7 @@ test('a film goes on in the living room and comes back, on an account for one co
   expect(await page.getByText('Paused').count()).toBe(0)
   await page.getByRole('button', { name: 'Pause' }).waitFor()
   receiver.runOut()
-  // Until the page has heard of it, the button still says “Pause”, and the search for “Play” would leave it behind.
+  // `press` would step over this button while it says “Pause”, which it does until the page knows of the end.
   await page.getByRole('button', { name: 'Play' }).waitFor()
   await press(page, 'button "Play"')
   await expect.poll(() => receiver.state).toBe('PLAYING')

@@ -186,7 +186,7 @@ test('a notice stands between the buttons of a phone on its side', async () => {
   await expect.poll(() => isPlaying(page)).toBe(true)
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   onTestFinished(() => {
-    // The notice would come again in each page that is opened within a minute.
+    // Each page that opens within a minute would tell again that the recording has failed.
     connection.exec('DELETE FROM recordings')
     connection.close()
   })

@@ -73,7 +73,7 @@ export function EpisodeList({
   )
 }
 
-/** Plays an episode. The player may go on to later ones, so after it the focus is on the episode that was seen last. */
+/** Plays an episode. When the user comes back, the focus is on the last one seen, which may be a later episode. */
 function usePlayAndReturn(
   episodes: readonly ListedEpisode[],
   onPlay: (episode: ListedEpisode) => void,
