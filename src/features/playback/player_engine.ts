@@ -20,7 +20,7 @@ export interface PlayerEngine {
   setVolume(level: number): Promise<void>
   setAudioTrack(trackId: string): Promise<void>
   setSubtitleTrack(trackId: string): Promise<void>
-  /** Pins adaptive streams to their lowest bit rate. */
+  /** Limits adaptive streams to their lowest bit rate, or lifts that limit. */
   setLowestRendition(lowest: boolean): Promise<void>
   /** Tells the engine whether anybody looks at the statistics. If not, it needn't collect all of them. */
   setStatsEnabled(enabled: boolean): void
@@ -31,7 +31,7 @@ export interface PlayerEngine {
   /** Undoes `applyLiveOpenTuning`. False if there was nothing to undo; never throws. */
   restoreDefaultOpenTuning(): Promise<boolean>
   /**
-   * The picture as it is now, or null if there is none. A still of it shows while another player uses the connection.
+   * The picture as it is now, or null if there is none. It stays on the screen while another player has the connection.
    */
   captureFrame(): Promise<ImageBitmap | null>
   /** Shows the picture in a window of its own, above all others. Fails unless a key or a tap has just asked for it. */

@@ -45,7 +45,7 @@ const receiverSession = provider(
       if (content && !isLeft && (media?.state === 'playing' || media?.state === 'paused')) {
         const positionMs = content.startMs + media.atSeconds * 1000
         c.set(placeOnReceiver, { key: content.key, positionMs })
-        // The progress is stored here, since the film's page may be closed.
+        // Stores the progress, since the film's page may be closed.
         if (content.progressKey) saveProgress(c, content.progressKey, positionMs, (media.durationSeconds ?? 0) * 1000)
       }
       if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
@@ -66,10 +66,7 @@ export const castSession = provider('castSession', (ref): Async<CastSession | nu
   return valueOr(session, null)?.isLeft ? data(null) : session
 })
 
-/**
- * The session with a receiver that still plays what was sent there before this program was started anew, or lost the
- * connection.
- */
+/** The session with a receiver that still plays what was sent before a restart or a lost connection, or null. */
 export const leftReceiver = provider('leftReceiver', (ref) => {
   const session = valueOr(ref.watch(receiverSession), null)
   return session?.isLeft ? session : null
@@ -84,7 +81,7 @@ export const canCast = provider(
   { keepMs: 0 },
 )
 
-/** The receivers in the local network. They are searched for as long as somebody watches this. */
+/** The receivers in the local network. The search runs while somebody watches this list. */
 export const castDevices = provider(
   'castDevices',
   (ref: Ref<Async<CastDevice[]>>) => {
@@ -98,7 +95,7 @@ export const castDevices = provider(
   { keepMs: 0 },
 )
 
-/** True after the sleep timer has stopped the receiver. What it played then waits here, paused. */
+/** True after the sleep timer has stopped a receiver: the player then takes over the source, but stays paused. */
 export const isAsleep = state('isAsleep', false)
 
 export function endForTheNight(c: Container) {
@@ -174,10 +171,7 @@ export function findReachedMs(c: Container, { source, positionMs }: WaitingPlaye
   return source && place?.key === contentKey(source) ? place.positionMs : positionMs
 }
 
-/**
- * Returns how far the receiver has played the source, and forgets it, since the source goes on here. Null if the
- * receiver hasn't played it.
- */
+/** Returns how far a receiver has played the source, or null. Forgets that position, since the source goes on here. */
 export function takeFromReceiver(c: Container, source: PlaybackSource): number | null {
   const place = c.read(placeOnReceiver)
   if (place?.key !== contentKey(source)) return null

@@ -243,7 +243,7 @@ export class ChannelPreviewController extends PicturePlayer {
     }
   }
 
-  /** How long the preview may stand still. Before its first picture, the provider may take as long as in the player. */
+  /** How long the preview may stand still. Its first picture may take longer: the provider has to answer first. */
   #patienceSeconds() {
     const silenceSeconds = this.container.read(receiveTimeoutSetting)
     if (this.#progress.playedMs > 0) return silenceSeconds

@@ -43,8 +43,8 @@ async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: Abor
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
-  // Reads at the same time whether the entry is hidden or locked (its mask), so that a channel opens sooner. An episode
-  // has the mask of its series, which isn't known yet.
+  // Reads the entry and its mask (whether it is hidden or locked) at the same time, so that a channel opens sooner. An
+  // episode has the mask of its series, which isn't known yet.
   const entry = args.episodeId === null && ({ kind: args.movieId === null ? 'live' : 'vod', id: args.itemId } as const)
   const [source, mask] = await Promise.all([findIn(c, playlist, args), entry && findMask(c, entry)])
   return source && (mask === false ? await findMask(c, entryOf(source)) : mask) === null ? source : null

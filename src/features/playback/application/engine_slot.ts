@@ -99,7 +99,7 @@ export class EngineSlot {
     this.#engine?.setLowestRendition(isLowest).catch(warn('setLowestRendition failed'))
   }
 
-  /** Called after each opening: an engine may choose its rendition anew for each stream. */
+  /** Called after each opening, since an engine may choose its rendition anew for each stream. */
   sourceOpened() {
     if (this.#isLowestRendition) this.setLowestRendition(true)
   }

@@ -13,7 +13,7 @@ export class FrozenPictureCheck {
   #wasBuffering = false
 
   /**
-   * Forgets the frames counted so far. Called after a seek, and whatever else makes the counters stand still or jump.
+   * Forgets the frames counted so far. Called after all that makes the counters stand still or jump, such as a seek.
    */
   startOver() {
     this.#video = this.#audio = null

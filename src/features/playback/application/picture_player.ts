@@ -10,8 +10,8 @@ export abstract class PicturePlayer {
   protected readonly container: Container
   protected readonly slot: EngineSlot
   /**
-   * The tracks that play. The preview plays the preferred ones, too: changing them in the player would interrupt the
-   * picture.
+   * The tracks that play. The preview uses the preferred ones already, since switching in the player would interrupt
+   * the picture.
    */
   readonly tracks: PlayerTracks
 

@@ -44,7 +44,6 @@ export class PlaybackOpening {
     return isNewest() ? engine : null
   }
 
-  /** Opens the source's address in the engine. */
   async load(source: PlaybackSource, engine: PlayerEngine) {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))

@@ -69,7 +69,7 @@ export class PlaybackProgress {
       return false
     }
     const hasGrown = grew(this.#videoFrames, renderedFrames) || grew(this.#audioFrames, renderedAudioFrames)
-    // A counter that begins again is movement, too: its decoder has begun again.
+    // A smaller number counts as movement, too: the decoder has started anew, and its counter with it.
     if (renderedFrames !== this.#videoFrames || renderedAudioFrames !== this.#audioFrames) {
       this.#movedAt = performance.now()
     }

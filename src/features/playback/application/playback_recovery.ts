@@ -26,7 +26,7 @@ import { isReasonClear, remedyFor, SecondChances } from './remedy.ts'
 const leastOpenSeconds = 12
 /** How long a channel must play to count as seen. One that fails earlier may be given up. */
 const seenMs = 3000
-/** How long a stream must play before another failure of the decoder gets a quick try again. */
+/** A stream that has played this long gets a quick try again when its decoder fails. */
 const provenMs = 10_000
 const stillMovingMs = 3000
 const recoveryMs = 6000

@@ -188,7 +188,7 @@ function providerKeys(source: PlaybackSource): (string | number)[] {
 
 function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
   switch (source.kind) {
-    // Screens show the channel's name instead.
+    // Screens show a live channel's name, so it needs no title.
     case 'live':
       return { title: null, subtitle: null }
     case 'catchup':

@@ -97,9 +97,7 @@ export class PlayerController extends PicturePlayer {
     return this.#place.here.resumeAtMs
   }
 
-  /**
-   * True while no stream is open but the position is kept, since it plays elsewhere or this program is out of sight.
-   */
+  /** True while the position is kept without an open stream: the source plays elsewhere, or nobody sees the program. */
   get isStandingBy() {
     return this.state.phase === 'paused' && !this.slot.engine
   }
@@ -118,7 +116,6 @@ export class PlayerController extends PicturePlayer {
     await released
   }
 
-  /** Plays the source from its beginning. */
   async replay() {
     if (this.source) await this.open(this.source, { resumeAtMs: 0 })
   }
@@ -192,7 +189,6 @@ export class PlayerController extends PicturePlayer {
     return aspect
   }
 
-  /** The picture as it is now. Null while there is none. */
   async captureFrame() {
     return (await this.slot.engine?.captureFrame()) ?? null
   }

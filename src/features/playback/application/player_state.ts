@@ -57,7 +57,7 @@ export interface PlayerRetryingState extends WithPicture {
   readonly attempt: number
   readonly dueAt: Date
   readonly error: StreamFailure
-  /** The same as `slowRetry` in `PlayerOpeningState`. */
+  /** True if the user is shown the failure while the player waits for the next try. */
   readonly slow: boolean
 }
 
@@ -79,7 +79,6 @@ export interface PlayerUnavailableState extends OfContent {
   readonly kind: 'missingXtreamStreamId' | 'other'
 }
 
-/** The source has played to its end. */
 export interface PlayerEndedState extends WithPicture {
   readonly phase: 'ended'
 }

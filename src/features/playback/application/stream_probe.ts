@@ -137,8 +137,8 @@ export class StreamProbes {
   }
 
   /**
-   * Makes a client that notes in `hops` each redirect, and the headers of the last request. After a redirect they may
-   * lack the login, which is sent only to its own host.
+   * Makes a client that notes each redirect in `hops`, and the headers of the last request. After a redirect to another
+   * host, these lack the login.
    */
   #client(hops: ProbeHops, signal: AbortSignal | undefined): HttpClient {
     const client = createHttpClient(this.#runtime, {}, { retry: false })
@@ -158,7 +158,7 @@ export class StreamProbes {
     headers: Readonly<Record<string, string>>,
     signal: AbortSignal | undefined,
   ): Promise<PlaybackProbeResult> {
-    // A test that was given up ends at once, so it is waited for.
+    // Waits for a test whose `signal` has aborted, since it ends at once.
     while (this.#playing?.signal?.aborted) await this.#playing.ended
     if (this.#playing) return { playbackError: streamFailure('otherTest', 'Another stream test is already running.') }
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
@@ -207,7 +207,7 @@ const failureTexts: Partial<Record<HttpFailureKind, string>> = {
 
 type PlaybackProbeResult = Pick<MediaProbeReport, 'firstFrameMs' | 'stats'> | Pick<MediaProbeReport, 'playbackError'>
 
-/** Plays the stream until all is measured. The bit rate comes last, with the key frames after the first picture. */
+/** Plays the stream until its bit rates are known, or for ten seconds. libmpv measures them between two key frames. */
 async function watchPlayback(
   engine: PlayerEngine,
   address: string,
@@ -217,7 +217,7 @@ async function watchPlayback(
   const { promise: settled, resolve: settle } = Promise.withResolvers<StreamFailure | null>()
   const startedAt = performance.now()
   let seen: { firstFrameMs: number; stats: PlaybackStats } | null = null
-  // The probe plays faster than a channel sends, so it mostly waits, also when the statistics come.
+  // The engine may not be playing when the statistics come: it plays faster than a channel sends, so it often waits.
   let hasPlayed = false
   engine.playingChanges.listen((isPlaying) => (hasPlayed ||= isPlaying))
   engine.stats.listen((stats) => {

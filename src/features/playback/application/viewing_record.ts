@@ -60,8 +60,8 @@ export class ViewingRecord {
     if (this.#isNoted) return
     this.#isNoted = true
     if (this.#source?.kind === 'live') this.#markChannel(this.#source.channel.id)
-    // Stores the position now, since a page's first call of a method that writes takes two tries (`page_database.ts`).
-    // When the page closes, there is no time for a second try.
+    // Stores the position once now: a page's first call of a writing method takes two tries (`page_database.ts`), for
+    // which there is no time when the page closes.
     else this.save()
   }
 

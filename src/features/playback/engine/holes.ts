@@ -1,4 +1,4 @@
-/** How close to a hole the picture counts as having reached it: slightly longer than one frame is shown. */
+/** From this distance on, the picture counts as having reached a hole. One frame lasts slightly less. */
 const nearSeconds = 0.1
 /** Times that differ by less than this count as the same, since the browser rounds them. */
 const sameSeconds = 0.001

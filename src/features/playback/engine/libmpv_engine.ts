@@ -52,7 +52,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   readonly #settings = new Map<ChangeableMpvProperty, string>()
   #savedTuning: Map<TunedProperty, string> | null = null
   #hasStream = false
-  /** True from `open` until libmpv begins with the new stream. Its events are about the previous one until then. */
+  /** True from `open` until libmpv begins with the new stream. Until then, its events are about the previous stream. */
   #isWaiting = false
   #isPaused = false
   #pictureSize: Pick<PlaybackStats, 'width' | 'height'> = noStats

@@ -361,8 +361,8 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
-  // Films whose sound has an HLS list of its own. No list names the codec of the first one's sound, nor do the segments
-  // of the second tell it to the host. Of the third, only the picture has to go through ffmpeg.
+  // Films whose sound has an HLS list of its own, which doesn't name the codec. In `ownMp4`, the host can't see the
+  // codec in the segments either. In `ownPicture`, only the picture has to go through ffmpeg.
   make('-map 1 -c:a ac3 ac3.m3u8')
   make('-map 1 -c:a ac3 -hls_segment_type fmp4 -hls_fmp4_init_filename ac3.mp4 ac3InMp4.m3u8')
   make('-map 1 -c:a aac aac.m3u8')
@@ -559,7 +559,7 @@ test('a picture that the machine is too slow to convert gets smaller, and the ne
     process.env.PATH = PATH
     await rm(folder, { recursive: true })
   })
-  // Reads half as fast as the stream plays, unless the picture gets smaller.
+  // An ffmpeg that is too slow: it reads half as fast as the stream plays, unless it makes the picture smaller.
   const slow = `#!/bin/sh\nPATH='${PATH}'\ncase "$*" in *960*) ;; *) set -- -readrate 0.5 "$@" ;; esac\nexec ffmpeg "$@"\n`
   await writeFile(join(folder, 'ffmpeg'), slow, { mode: 0o755 })
   process.env.PATH = `${folder}:${PATH}`

@@ -251,7 +251,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#playback = play(this.video, url, {
       bufferSeconds: this.#bufferSeconds,
       startSeconds: isTransportStream ? 0 : (clocksOf(stream.state).aimSeconds ?? 0),
-      // Hears of the failure a moment later: it may stop the player, whose library must first finish its present step.
+      // Waits a moment, since a failure may stop the player, whose library must first finish its present step.
       failed: (failure) => queueMicrotask(() => isNewest() && this.#playerFailed(stream, failure)),
       endedEmpty: () => isNewest() && this.#happened(stream, { what: 'foundNothing' }),
       tracksChanged: () => this.trackChanges.emit(this.tracks),

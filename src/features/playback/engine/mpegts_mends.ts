@@ -15,7 +15,7 @@ interface PendingSegment extends Segment {
   timestampOffset?: number
 }
 
-/** Places MPEG sound exactly, again after each loss. mpegts.js itself does it only once, to a tenth of a second. */
+/** Places MPEG sound exactly, also after a loss. mpegts.js itself places it only once, and to a tenth of a second. */
 export class ExactBuffers extends MSEController {
   readonly #placed = new WeakSet<Segment>()
 

@@ -25,7 +25,7 @@ export interface PlaybackOptions {
 
 type Play = (video: HTMLVideoElement, url: string, options: PlaybackOptions) => SourcePlayback
 
-/** Plays transport streams. Kept, since another `import` for each stream would take long on a slow television. */
+/** The loaded player for transport streams. Another `import` for each stream would take long on a slow television. */
 let transportStreams: typeof import('./transport_stream_playback.ts') | undefined
 
 /** Loads the player for this form of source. Its library is loaded only now, so that the page starts sooner. */

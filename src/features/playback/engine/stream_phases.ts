@@ -157,7 +157,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (!hasSource(state)) return state
       const { failure, at } = event
       const isDecoding = failure.kind === 'decode'
-      // Some streams begin with a picture from which Chromium's decoder can't start, though others can.
+      // Some streams begin with a picture from which Chromium's decoder can't start, though ffmpeg can.
       const isStart = isTransportStream(state) && at.playedSeconds < firstSeconds
       // In a file, Chromium's decoder gives up at any damaged picture.
       const isFile = state.source.form === 'file'
@@ -204,7 +204,7 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
     isRefused,
     source,
     aimSeconds,
-    // If the host now prepares the stream in another way, it goes on where the present player is.
+    // When the host replaces the source of a stream that plays, the new one begins where the present player is.
     zeroSeconds: isNew ? zeroSeconds + leftOutSeconds : at.seconds,
     clockSeconds: null,
     startSeconds: 0,

@@ -69,7 +69,7 @@ export function playTransportStream(
   let hasTracks = false
   let isOpen = false
   let isComplete = false
-  // The library would never return from a `sourceopen` event that comes after `endOfStream`, as with very short streams.
+  // Waits for `source_open`: if that came after `endOfStream`, as with very short streams, the library would hang.
   const endIfComplete = () => {
     if (isOpen && isComplete) buffers.endOfStream()
   }

@@ -38,7 +38,7 @@ export abstract class VideoEngine extends EngineSignals {
   }
 
   readonly #allowSound = () => {
-    // The Escape key doesn't count.
+    // The Escape key doesn't make the browser allow sound.
     if (!navigator.userActivation.hasBeenActive) return
     for (const type of ['keydown', 'pointerup']) window.removeEventListener(type, this.#allowSound, true)
     this.#isSilenced = false
