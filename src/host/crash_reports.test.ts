@@ -108,7 +108,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     expect(received.splice(0).map(({ lines }) => lines[2])).toEqual([
       expect.stringContaining('"value":"Crash report self-test"'),
     ])
-    // Forbidding reports counts at once, allowing them again only from the next start on.
+    // Reports stop as soon as the user forbids them, but begin again only with the next start of the program.
     const reports = page.getByRole('button', { name: 'Send crash reports' })
     for (const state of ['Not allowed', 'Allowed']) {
       await reports.click()

@@ -113,7 +113,7 @@ export class ExternalPlayers implements ExternalPlayersService {
       }
     }
     this.#keep([...this.#running, player])
-    // Fails where recordings have taken the last connection. Then the player has to end.
+    // Counting fails where recordings have taken the last connection. Then the player has to end.
     this.#connections
       .use(address, headers, closing.signal, { program: { connectionLimit, end } })
       .open(async () => {})

@@ -230,7 +230,7 @@ export async function startHost({
   }
 }
 
-/** Has the next start load what an import was loading. After a crash, the import might cause the next one. */
+/** Forgets what an import was loading. After a crash that stays noted, since it may have been the cause. */
 async function forgetBegunImports(writer: ServingThread) {
   const { database } = new Peer(writer.connect()).services<{ database: DatabaseThreadService }>()
   await database

@@ -20,7 +20,7 @@ export class HostLookup implements HostLookupService {
   }
 }
 
-/** Does the system know an IPv4 address of the host, within three seconds? */
+/** Whether the system finds an IPv4 address of the host within three seconds. */
 export async function systemResolvesHost(host: string): Promise<boolean> {
   try {
     const addresses = await within(3000, lookup(host, { all: true }))

@@ -2,7 +2,7 @@ import { createHash, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { createServer, type AddressInfo, type Server as Listener } from 'node:net'
 
-// What our servers have in common: they listen on loopback only, and answer nobody who doesn't hold this start's key.
+// What our servers have in common: they listen on loopback only, and answer only those who hold this start's key.
 
 export interface Listening {
   readonly port: number
@@ -58,7 +58,7 @@ export function ownHost(key: string, port: number): string {
 /** The address at which the user opens the page. */
 export const pageAddress = (key: string, port: number) => `http://${ownHost(key, port)}/?key=${key}`
 
-// Cookies don't tell ports apart, so the page's port stands in the name.
+// A cookie holds for all ports of a host, so its name contains the page's port.
 export const keyCookieName = (pagePort: number) => `qorvane-${pagePort}`
 
 export function holdsKey({ headers }: IncomingMessage, pagePort: number, key: string, given: string | null = null) {

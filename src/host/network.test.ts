@@ -99,8 +99,8 @@ test('a time-out that the user changes counts for the next request', async () =>
     [15_000, 120_000],
   ])
 
-  // The time for the first answer, of a list or a stream, follows the longer time-out. If that is the one for
-  // connecting, the user hears that it has run out.
+  // The first answer may take as long as the longer of the two time-outs. If that is the one for connecting, the
+  // failure is a `connectTimeout`.
   const send = vi.fn<HttpClient>().mockRejectedValue(new HttpFailure('receiveTimeout', 'nothing heard'))
   const silent = createHttpClient({ http: send, settings, platform }, {}, { retry: false })
   expect(await kindOf(silent({ url: origin }))).toBe('receiveTimeout')

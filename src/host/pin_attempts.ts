@@ -5,7 +5,7 @@ import type { PinAttemptsService } from '../platform/contracts.ts'
 const failuresKey = 'parental.pin_failures_v1'
 const failedAtKey = 'parental.pin_failed_at_uptime_ms_v1'
 
-/** Takes the place of the time of the last wrong PIN, once the pad is no longer locked. */
+/** The time of the last wrong PIN, once that no longer locks the pad. */
 const over = -Infinity
 
 /** How long a wrong PIN locks the pad: from the fifth one on, each time for twice as long. */

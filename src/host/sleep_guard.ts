@@ -66,7 +66,7 @@ function helpers(): readonly Command[] {
     ['systemd-inhibit', ...service],
     ['elogind-inhibit', ...service],
   ]
-  // GNOME sends the machine to sleep itself, and heeds only what its own session was asked.
+  // GNOME itself sends the machine to sleep, and only heeds requests to its own session.
   return process.env.XDG_CURRENT_DESKTOP?.includes('GNOME') ? [desktop, ...services] : [...services, desktop]
 }
 

@@ -3,7 +3,6 @@ import { connect, type TLSSocket } from 'node:tls'
 import { AppLogger } from '../../core/log/logger.ts'
 import { within } from '../../core/state/within.ts'
 
-/** A JSON message to or from a receiver, which always has a type. */
 export interface CastMessage {
   readonly type: string
   readonly requestId?: number

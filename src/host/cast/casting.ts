@@ -35,7 +35,7 @@ const stopsWithinMs = 4000
  * the stream.
  */
 const beginsWithinMs = 45_000
-/** How long a refused stream is tried again. By then a provider has noticed that the stream before has ended. */
+/** How long a refused stream is tried again. By then a provider has noticed that the previous stream has ended. */
 const refusalsPassWithinMs = 8000
 /** How often the page is told how far a film is. The receiver reports by itself only what changes. */
 const tellsPlaceEveryMs = 30_000
@@ -190,7 +190,7 @@ export class Casting implements CastingService {
     this.#looking.abort()
     this.#left = null
     await this.endSession()
-    // Otherwise the next run would look for a stream that has been stopped.
+    // Waits for the file. Otherwise the next run might look for a stream that has been stopped.
     await this.#file.written
   }
 
@@ -206,8 +206,8 @@ export class Casting implements CastingService {
     showNext(session, media)
     this.#tell()
     const hasRoom = await this.#connections.untilRoom(media)
-    // A receiver doesn't say why it refuses a stream. The provider may still count the old stream: if that was still
-    // loading, the receiver ends it only when the new one comes. So the receiver is asked again for some seconds.
+    // A receiver doesn't say why it refuses a stream. Perhaps the provider still counts the previous stream, which ends
+    // late if it was still loading. So the receiver is asked again for some seconds.
     const mayPassUntil = this.#connections.hasJustLeft(media) ? performance.now() + refusalsPassWithinMs : 0
     try {
       if (!hasRoom) throw new Error('recordings need the connection')
@@ -294,9 +294,7 @@ export class Casting implements CastingService {
     await this.#connections.use(address, headers, signal, { isReceiver: true, displaced }).open(async () => {})
   }
 
-  /**
-   * Notes the number that the receiver has given our stream. It tells our stream from what other senders play there.
-   */
+  /** Notes the number that the receiver has given our stream, since other senders' streams may play there, too. */
   #noteTaken(session: OpenSession, sent: SentStream, answer: CastMessage) {
     const status = mediaStatusIn(answer)
     const address = status?.contentId
@@ -405,7 +403,7 @@ export class Casting implements CastingService {
     this.#begin(session!)
     this.#hear(session!, 'media', answer!)
     const address = status.contentId ?? ''
-    // Fails when a recording has taken the account's connection meanwhile: then the receiver has to stop.
+    // Counting fails if a recording has taken the account's connection meanwhile. Then the receiver has to stop.
     if (isPlayableStreamAddress(address)) {
       this.#count(address, {}, session!.stream.signal).catch(() => this.endSession())
     }
@@ -448,7 +446,7 @@ async function stopPlaying(session: OpenSession) {
   stream.abort()
 }
 
-/** Shows the next stream as busy until the receiver reports on it, with nothing left of the stream before. */
+/** Shows the next stream as busy until the receiver reports on it, with nothing left of the previous stream. */
 function showNext(session: OpenSession, { title, subtitle, imageAddress, startSeconds }: CastMedia) {
   const content = { title, subtitle, imageAddress }
   session.media = { ...content, state: 'busy', isRefused: false, atSeconds: startSeconds }

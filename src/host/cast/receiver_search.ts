@@ -36,7 +36,7 @@ export async function searchReceivers(found: (receiver: FoundReceiver) => void, 
         // `address` may be a name, such as "localhost". The bound socket knows the numeric address.
         socket.setMulticastInterface(socket.address().address)
       } catch (error) {
-        // Without this interface the question would go to another network.
+        // Doesn't ask at all: through another interface, the question would go to another network.
         return void socket.emit('error', error as Error)
       }
       ask()

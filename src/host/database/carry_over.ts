@@ -33,7 +33,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
     const copy = new Copy(db, options.isScarce)
     const version = copy.run(damaged)
     if (copy.hasLost) replaceLostRows(db, options.recordings, options.isLocked)
-    // With an older version, `openSchema` runs an upgrade, which also makes the missing indexes.
+    // Sets an older version, so that `openSchema` runs an upgrade, which also makes the missing indexes.
     db.exec(`PRAGMA user_version = ${version === schemaVersion ? schemaVersion - 1 : version}`)
     openSchema(db)
     return copy.hasLost
@@ -144,7 +144,7 @@ class Copy {
         try {
           for (const { id } of rows) last = Math.max(last, Number(id))
         } finally {
-          // Closes a query that fails midway, which would keep the old file attached.
+          // Closes the query, even if it has failed midway: an open query would keep the old file attached.
           rows.return?.()
         }
       })

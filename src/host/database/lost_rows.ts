@@ -5,7 +5,6 @@ import type { Connection } from '../../database/connection.ts'
 import { insertRow } from '../../database/row_writes.ts'
 import { allTables, categories, playlists, recordings } from '../../database/schema.ts'
 
-/** The file of a recording. */
 export interface RecordedFile {
   path: string
   bytes: number
@@ -13,9 +12,9 @@ export interface RecordedFile {
 }
 
 /**
- * Adds stand-ins for lost rows, as far as the other rows tell what they were. Without them, the rows that refer to them
- * would go too, and the next start would delete the files of recordings that have no row. What may have been an adult
- * category stays locked.
+ * Adds stand-ins for lost rows, as far as the remaining rows tell what these were. Without a stand-in, all rows that
+ * refer to a lost row would go, too. And the next start would delete the files of lost recordings. What may have been
+ * an adult category stays locked.
  */
 export function replaceLostRows(db: Connection, files: readonly RecordedFile[], isLocked: boolean) {
   for (const file of files) replaceRecording(db, file)

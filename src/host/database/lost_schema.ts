@@ -14,8 +14,8 @@ interface FoundTable {
 }
 
 /**
- * Finds the tables of a file whose first page, or list of tables, is damaged. SQLite reads nothing of it then. The
- * definitions are looked for in the file's bytes, where each stands as "table", twice the name, the page, and the SQL.
+ * Finds the tables of a file that SQLite can't read, since its first page or its list of tables is damaged. Searches
+ * the file's bytes for their definitions. Each stands there as "table", twice the name, the page, and the SQL.
  */
 export function findTables(path: string): FoundTable[] {
   const file = openSync(path, 'r')
@@ -59,8 +59,8 @@ function definitionAt(bytes: Buffer, from: number): string | null {
 }
 
 /**
- * The schema version that marks a first page as one from `withTable`. If the program was killed before the old first
- * page was back, the file names only one of its tables.
+ * The schema version in a first page from `withTable`. It stays in the file if the program is killed meanwhile, and
+ * tells that the page names only one of the tables.
  */
 export const standInVersion = -1
 

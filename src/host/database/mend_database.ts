@@ -24,8 +24,8 @@ import type { RecordedFile } from './lost_rows.ts'
 const longestStartMs = 15_000
 
 /**
- * Starts the host again when somebody has met damage in the database. An open page covers itself meanwhile, but one
- * that is still loading would show the browser's own failure. Returns a function that stops the watch.
+ * Starts the host again once the database is marked as damaged. Waits for a page that is still loading, since it would
+ * show the browser's own error. Returns a function that stops the watch.
  */
 export function watchForDamage(path: string, hasPage: () => boolean, restart: () => void): () => void {
   const startedAt = performance.now()

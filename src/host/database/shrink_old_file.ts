@@ -10,8 +10,8 @@ import type { WritePlace } from './write_place.ts'
 const program = fileURLToPath(new URL('vacuum.ts', import.meta.url))
 
 /**
- * Writes a file from an earlier version anew once a third of it is empty. Such a file can't give single pages back to
- * the disk; the new one can. That takes some seconds, and is given up as soon as anybody wants to write.
+ * Writes a file from an earlier version anew once a third of it is empty. Only the new file can give single pages back
+ * to the disk. The writing takes some seconds, and is given up as soon as anybody else wants to write.
  */
 export async function shrinkOldFile(path: string, place: WritePlace, room: DiskRoom) {
   const { auto_vacuum: canShrink, freelist_count: empty, page_count: all, page_size: size } = readFacts(path)

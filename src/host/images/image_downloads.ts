@@ -34,8 +34,8 @@ export interface WantedPicture extends PictureSource {
 }
 
 /**
- * Tells fetches apart. What one user agent is refused, another may get. A picture too large for a logo may still be
- * shown as a poster.
+ * Names a fetch. The user agent belongs to it, since a server may refuse only some. So does the kind, since a picture
+ * that is too large for a logo may be shown as a poster.
  */
 export const fetchKey = ({ kind, address, userAgent }: WantedPicture) => [kind, address, userAgent].join(' ')
 

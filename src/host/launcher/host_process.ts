@@ -44,8 +44,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
     if (signal.aborted) return
     failures = performance.now() - startedAt > steadyMs ? 1 : failures + 1
     if (!wasReady && failures === failuresBeforeGivingUp) throw new Error(`Qorvane could not start: ${reason}`)
-    // No warning before the host was ready for the first time: if it never gets ready, the error above tells the
-    // reason.
+    // Warns only if the host was ready before. If it never gets ready, `keepHost` throws an error with the reason.
     const log = wasReady ? AppLogger.warn : AppLogger.info
     log(`the host has ended and is started again: ${reason}`)
     // Takes any free port, since the port of last time may belong to another program by now.

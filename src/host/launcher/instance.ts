@@ -15,7 +15,7 @@ interface FolderOptions {
   program: string
   /** The port that the user asked for, 0 for any free one. Without it, the port of last time. */
   port: number | undefined
-  /** Tells one version of the program from another. */
+  /** Differs between versions of the program. */
   build: string | undefined
   /** Called when the user closes the program from its page, whichever launcher keeps the host. */
   onClosed: () => void
@@ -64,7 +64,7 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
     const key = others?.key ?? randomBytes(32).toString('base64url')
     const port = others?.port ?? options.port ?? readInstance(file)?.port ?? 0
     const isPortFixed = others !== undefined || Boolean(options.port)
-    // The key of last time mustn't pass for that of a running host.
+    // Removes the key of last time: with a key in this file, other launchers take the host for a running one.
     writeInstance(file, { port, key: '', pid: process.pid, build })
     const onReady = (readyPort: number) => {
       const address = pageAddress(key, readyPort)

@@ -134,7 +134,7 @@ async function openPage(pipe: DevtoolsPipe, targetId: string, url: string, signa
   // Another launcher may be starting the host again at this moment. Once loaded, the page looks after its connection
   // itself.
   while ((await navigate()).errorText) await pause(500, signal)
-  // Back must not lead to the black page that the window opened with. Chromium refuses while it changes the pages.
+  // Back must not lead to the black page that the window opened with. Chromium can't forget it while pages change.
   const forgetBlackPage = () =>
     pipe.send('Page.resetNavigationHistory', {}, sessionId).then(
       () => true,
@@ -363,13 +363,12 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
     '--disable-extensions',
     '--disable-sync',
     '--disable-features=Translate,MediaRouter,OptimizationHints',
-    // Chromium still asks its maker's servers for one thing or another. The page needs the host alone, so no other name
-    // is found.
+    // Keeps Chromium from asking its maker's servers: it finds no host but ours, which is all that the page needs.
     '--no-proxy-server',
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost',
     // Keeps Chromium's warning about such flags off the page.
     '--test-type',
-    // Many a Chromium comes with English alone, whatever language the system has.
+    // Many builds of Chromium only know English, whatever language the system has.
     `--accept-lang=${navigator.language}`,
     ...(isHeadless ? ['--headless=new'] : []),
     // Chromium refuses to start as root with its sandbox.

@@ -9,7 +9,7 @@ import type { SessionServices } from '../media/media_session.ts'
 import type { PlayerProcess } from './spawn_player.ts'
 import { StreamRelay } from '../media/stream_relay.ts'
 
-/** Stands between one player, its provider and the page. */
+/** Gives a libmpv process its streams, and the page the player's events and pictures. */
 export class MpvSession implements MediaSource {
   readonly secret = randomBytes(16).toString('hex')
   readonly #services: SessionServices

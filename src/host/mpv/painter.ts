@@ -15,7 +15,7 @@ const render = promisify(
 )
 const parameterIds = { api: 1, skipsDrawing: 13, size: 17, format: 18, stride: 19, pixels: 20 } as const
 
-// libmpv tells of changes by a callback. One in JavaScript would block, so this one only posts a semaphore.
+// Sets what libmpv calls at each change: `sem_post`, which wakes `run`. A JavaScript function would block libmpv.
 const onChange = nativeCall<(renderer: Pointer, callback: Pointer, argument: Buffer) => void>(
   libmpv,
   'void mpv_render_context_set_update_callback(void *, void *, void *)',

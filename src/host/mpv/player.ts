@@ -39,7 +39,7 @@ const fixedOptions = {
   terminal: 'no',
   'osd-level': '0',
   idle: 'yes',
-  // libmpv's own readers would follow lists of all sorts to wherever they lead.
+  // Leaves all reading to ffmpeg, since libmpv's own readers would follow playlists to any address.
   demuxer: 'lavf',
   'demuxer-lavf-o': `protocol_whitelist=[${protocolsFor('libmpv')}]`,
   'vd-lavc-o': `max_pixels=${mostPixels}`,
@@ -173,8 +173,7 @@ export class MpvPlayer {
   }
 
   /**
-   * Observes the properties anew for each stream. libmpv then tells all values, also those that haven't changed since
-   * the stream before.
+   * Observes the properties anew for each stream, since libmpv then tells all values, not only those that have changed.
    */
   #watchStream() {
     stopObserving(this.#handle, this.#watchedStream)

@@ -11,10 +11,7 @@ export interface PlayerProcess {
   readonly starter: Remote<PlayerStarter>
   /** Can be called once `starter.run` has begun. */
   readonly player: Remote<MpvPlayer>
-  /**
-   * Hands a connection to the page over to the process, which sends the head of the answer there, and then the
-   * pictures.
-   */
+  /** Gives the process our connection to the page, on which it sends the head of the answer, and then the pictures. */
   sendPictures(connection: Socket, head: string): void
   kill(): void
 }
