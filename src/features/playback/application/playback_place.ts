@@ -6,7 +6,6 @@ import {
   reachableByOpening,
   resumePosition,
   scheduledMs,
-  sourceTraits,
   startingLater,
   startsLaterByMs,
   type PlaybackSource,
@@ -158,6 +157,6 @@ export class PlaybackPlace {
     this.#goalMs = isByAddress ? (positionMs ?? 0) : null
     this.#repeatedToMs = null
     this.progress.startAt(this.#goalMs ?? 0)
-    this.#resume.start(isByAddress || !sourceTraits(source).finite ? null : positionMs)
+    this.#resume.start(isByAddress || source.kind === 'live' ? null : positionMs)
   }
 }

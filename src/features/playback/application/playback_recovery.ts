@@ -10,14 +10,7 @@ import type { PlaybackOpening } from './playback_opening.ts'
 import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { pictureSeconds } from './playback_progress.ts'
 import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
-import {
-  channelOf,
-  contentId,
-  isSameContent,
-  reconnectsOnFailure,
-  sourceTraits,
-  type PlaybackSource,
-} from './playback_source.ts'
+import { channelOf, contentId, isSameContent, type PlaybackSource } from './playback_source.ts'
 import type { PlayerEvent } from './player_phases.ts'
 import { lastingFailure, noError, type PlayerMissingState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
@@ -117,7 +110,7 @@ export class PlaybackRecovery {
   }
 
   #onCompletion(source: PlaybackSource, engine: PlayerEngine) {
-    if (sourceTraits(source).finite) {
+    if (source.kind !== 'live') {
       this.#place.finish()
       this.#now.happened({ what: 'ended' })
     } else if (this.#isMoving(engine)) {
@@ -212,7 +205,8 @@ export class PlaybackRecovery {
     const isUnclear = failure.kind === 'unknown' || failure.kind === 'decode'
     const error: StreamFailure = isUnclear ? { ...failure, kind: 'network' } : failure
     const { state } = this.#now
-    const next = reconnectsOnFailure(source) ? this.#cascade.next(sourceTraits(source).finite) : null
+    // A recording is a file. If that can't be played now, it can't be played in a second either.
+    const next = source.kind === 'recording' ? null : this.#cascade.next(source.kind !== 'live')
     if (!next) {
       this.#fail(error)
       this.#askForReachability()

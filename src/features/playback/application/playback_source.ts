@@ -43,14 +43,8 @@ export interface RecordingSource {
 }
 
 export interface SourceTraits {
-  /** Whether the source has an end, and can be played from any position. */
-  readonly finite: boolean
   readonly title: string | null
   readonly subtitle: string | null
-}
-
-export function sourceTraits(source: PlaybackSource): SourceTraits {
-  return { finite: source.kind !== 'live', ...titlesOf(source) }
 }
 
 /** The row id of the channel, film, episode or recording. */
@@ -124,9 +118,6 @@ export function watchProgressKey(source: PlaybackSource): WatchProgressKey | nul
   return { playlistId: source.playlist.id, kind: source.kind, contentId: contentId(source), providerId }
 }
 
-/** False for recordings: a file that can't be played now can't be played in a second either. */
-export const reconnectsOnFailure = (source: PlaybackSource) => source.kind !== 'recording'
-
 export function sourceHeaders(source: PlaybackSource, address: string): Record<string, string> {
   return source.kind === 'recording' ? {} : channelHttpHeaders(source.playlist, channelOf(source), address)
 }
@@ -186,7 +177,7 @@ function providerKeys(source: PlaybackSource): (string | number)[] {
   }
 }
 
-function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
+export function sourceTraits(source: PlaybackSource): SourceTraits {
   switch (source.kind) {
     // Screens show a live channel's name, so it needs no title.
     case 'live':

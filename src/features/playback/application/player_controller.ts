@@ -18,7 +18,6 @@ import {
   isSameContent,
   reachableByOpening,
   scheduledMs,
-  sourceTraits,
   type LiveChannelSource,
   type PlaybackSource,
 } from './playback_source.ts'
@@ -153,7 +152,7 @@ export class PlayerController extends PicturePlayer {
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot
-    if (!source || !sourceTraits(source).finite) return
+    if (!source || source.kind === 'live') return
     if (this.isStandingBy) {
       const { durationHintMs } = this.#place.here
       const resumeAtMs = Math.min(Math.max(positionMs, 0), durationHintMs || Infinity)

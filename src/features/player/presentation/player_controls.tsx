@@ -106,7 +106,7 @@ export function PlayerBottomBar({
   const text = texts(useLanguage())
   const isUpright = useLayout(isNarrowPortrait)
   const isTelevision = useLayout(isTvLayout)
-  const { isLive } = page
+  const { isLive, seek } = page
   const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
   const traits = source && sourceTraits(source)
   return (
@@ -117,9 +117,9 @@ export function PlayerBottomBar({
           {traits.title}
         </h2>
       )}
-      {traits?.finite && <Timeline seek={page.heldSeek} />}
+      {seek && <Timeline seek={seek} />}
       <div className={styles.buttons}>
-        {traits?.finite && (
+        {seek && (
           <PlayerIconButton
             icon="skipBack"
             label={text.skipBack}
@@ -138,7 +138,7 @@ export function PlayerBottomBar({
         {isLive && !isTelevision && (
           <PlayerIconButton icon="channels" label={text.channelList} onSelect={() => page.openChannels()} />
         )}
-        {traits?.finite && (
+        {seek && (
           <PlayerIconButton
             icon="skipForward"
             label={text.skipForward}
