@@ -22,18 +22,13 @@ export function setPreviewMuted(c: Container, isMuted: boolean) {
   c.read(channelPreview).setMuted(isMuted)
 }
 
-/** Plays the channel in the preview, with its sound. */
-function previewChannel(c: Container, channelId: number) {
-  c.set(focusedChannelId, channelId)
-  setPreviewMuted(c, false)
-  c.read(channelPreview).preview(channelId, false).catch(reportError)
-}
-
 /** Plays the channel beside the list, or opens the player's page if a receiver or another program is to play it. */
 export function chooseChannel(c: Container, navigator: Navigator, channel: ListedChannel) {
   const playsHere = !c.read(isCasting) && c.read(defaultPlayerSetting) === 'internal'
-  if (playsHere) previewChannel(c, channel.id)
-  else openChannelPlayer(c, navigator, channel)
+  if (!playsHere) return openChannelPlayer(c, navigator, channel)
+  c.set(focusedChannelId, channel.id)
+  setPreviewMuted(c, false)
+  c.read(channelPreview).preview(channel.id, false).catch(reportError)
 }
 
 /** Opens the channel full screen. If the preview plays it already, the picture goes on over the same connection. */
