@@ -1,4 +1,5 @@
 import { streamFailure, streamFailureOf, type StreamFailure } from '../../../core/errors/stream_failure.ts'
+import { recordError } from '../../../core/errors/error_log.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { connectTimeoutSetting, receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -9,7 +10,7 @@ import type { NowPlaying } from './now_playing.ts'
 import type { PlaybackOpening } from './playback_opening.ts'
 import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { pictureSeconds } from './playback_progress.ts'
-import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
+import { askForReachability, warn } from './playback_reports.ts'
 import { channelOf, contentId, isSameContent, type PlaybackSource } from './playback_source.ts'
 import type { PlayerEvent } from './player_phases.ts'
 import { lastingFailure, noError, type PlayerMissingState } from './player_state.ts'
@@ -283,8 +284,16 @@ export class PlaybackRecovery {
     }, warn('network not asked'))
   }
 
-  #report(message: string, code?: string, number?: number) {
+  /** Writes an entry of the error log. `reasonNumber` belongs to the reason, such as an HTTP status. */
+  #report(message: string, reasonKey?: string, reasonNumber?: number) {
     const { source } = this.#now
-    reportPlaybackError(this.#container, { message, code, number, channel: source && channelOf(source) })
+    const channel = source && channelOf(source)
+    recordError(this.#container, {
+      message,
+      channelId: channel?.id ?? null,
+      channelName: channel && (channel.customName || channel.name),
+      reasonKey,
+      reasonNumber,
+    }).catch(warn('error log record failed'))
   }
 }
