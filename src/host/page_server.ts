@@ -100,7 +100,30 @@ export async function servePage({
     const isVisit = extname(address.pathname) === '' || request.headers.accept?.includes('text/html') === true
     // A cached worker would keep the content policy of an earlier start, which names another port for streams.
     const isWorker = request.headers['sec-fetch-dest'] === 'worker'
-    await sendFile(response, folder, built, address.pathname, isVisit, isWorker, policy, attributes)
+    await sendFile(response, address.pathname, isVisit, isWorker)
+  }
+
+  async function sendFile(response: ServerResponse, pathname: string, isVisit: boolean, isWorker: boolean) {
+    const path = join(folder, normalize(readPath(pathname)))
+    const kept = built.get(path)
+    const isFile = kept !== undefined || ((await stat(path).catch(() => null))?.isFile() ?? false)
+    const html = built.get(join(folder, 'index.html'))
+    const isPage = !isFile && isVisit && html !== undefined
+    if (!isFile && !isPage) return refuse(response, 404)
+    response.writeHead(200, {
+      'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
+      // Built files carry a hash of their content in the name.
+      'Cache-Control': pathname.startsWith('/assets/') && !isWorker ? 'max-age=31536000, immutable' : 'no-cache',
+      'Content-Security-Policy': policy,
+      'X-Content-Type-Options': 'nosniff',
+      'Referrer-Policy': 'no-referrer',
+      'Cross-Origin-Opener-Policy': 'same-origin',
+      'Cross-Origin-Resource-Policy': 'same-origin',
+    })
+    if (kept) return void response.end(kept)
+    if (!isPage) return void pipeline(createReadStream(path), response, () => {})
+    const data = Object.entries(attributes).map(([name, value]) => ` data-${name}="${value}"`)
+    response.end(html.toString().replace('<html', `<html${data.join('')}`))
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -140,38 +163,6 @@ async function readBuilt(folder: string): Promise<ReadonlyMap<string, Buffer>> {
   const read = names.map(async (name) => [join(folder, name), await readFile(join(folder, name))] as const)
   const files = await Promise.allSettled(read)
   return new Map(files.flatMap((file) => (file.status === 'fulfilled' ? [file.value] : [])))
-}
-
-async function sendFile(
-  response: ServerResponse,
-  folder: string,
-  built: ReadonlyMap<string, Buffer>,
-  pathname: string,
-  isVisit: boolean,
-  isWorker: boolean,
-  policy: string,
-  attributes: Record<string, string>,
-) {
-  const path = join(folder, normalize(readPath(pathname)))
-  const kept = built.get(path)
-  const isFile = kept !== undefined || ((await stat(path).catch(() => null))?.isFile() ?? false)
-  const html = built.get(join(folder, 'index.html'))
-  const isPage = !isFile && isVisit && html !== undefined
-  if (!isFile && !isPage) return refuse(response, 404)
-  response.writeHead(200, {
-    'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
-    // Built files carry a hash of their content in the name.
-    'Cache-Control': pathname.startsWith('/assets/') && !isWorker ? 'max-age=31536000, immutable' : 'no-cache',
-    'Content-Security-Policy': policy,
-    'X-Content-Type-Options': 'nosniff',
-    'Referrer-Policy': 'no-referrer',
-    'Cross-Origin-Opener-Policy': 'same-origin',
-    'Cross-Origin-Resource-Policy': 'same-origin',
-  })
-  if (kept) return void response.end(kept)
-  if (!isPage) return void pipeline(createReadStream(path), response, () => {})
-  const data = Object.entries(attributes).map(([name, value]) => ` data-${name}="${value}"`)
-  response.end(html.toString().replace('<html', `<html${data.join('')}`))
 }
 
 function readPath(pathname: string): string {
