@@ -21,8 +21,7 @@ export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineF
   return { ...options, build: () => createPlayerEngine(ref.container, 'fullScreen', options) }
 })
 
-export const previewEngineFactory = provider('previewEngineFactory', ({ container }): EngineFactory => ({
-  bufferSeconds: 4,
-  hardwareDecoding: true,
-  build: () => createPlayerEngine(container, 'lean'),
-}))
+export const previewEngineFactory = provider('previewEngineFactory', ({ container }): EngineFactory => {
+  const options = { bufferSeconds: 4, hardwareDecoding: true }
+  return { ...options, build: () => createPlayerEngine(container, 'lean', options) }
+})

@@ -24,21 +24,19 @@ export interface EngineOptions {
 export async function createPlayerEngine(
   c: Container,
   profile: EngineProfile,
-  { backend = playerBackend, bufferSeconds = defaultBufferSeconds, hardwareDecoding = true }: EngineOptions = {},
+  { backend = playerBackend, bufferSeconds = 8, hardwareDecoding = true }: EngineOptions = {},
 ): Promise<PlayerEngine> {
   const chosen = profile === 'probe' ? 'libmpv' : backend
   if (chosen === 'platformPlayer' && buildSettings?.MODE !== 'debug') {
     throw new Error('the platform player is for debugging and not part of this build')
   }
   AppLogger.info(`qorvane.engine backend=${chosen} profile=${profile}`)
-  const options =
-    profile === 'fullScreen' ? { bufferSeconds, hardwareDecoding } : { bufferSeconds: 4, hardwareDecoding: true }
   if (chosen === 'libmpv') {
     const { LibmpvEngine } = await import('./libmpv_engine.ts')
     const engine = new LibmpvEngine(c.read(platform).mpv, await c.read(platform).media.port(), {
       hasPicture: profile !== 'probe',
-      bufferBytes: profile === 'probe' ? probeBufferBytes : bufferBytesForSeconds(options.bufferSeconds),
-      decodesInHardware: options.hardwareDecoding,
+      bufferBytes: profile === 'probe' ? probeBufferBytes : bufferBytesForSeconds(bufferSeconds),
+      decodesInHardware: hardwareDecoding,
     })
     try {
       await engine.start()
@@ -54,8 +52,7 @@ export async function createPlayerEngine(
   }
   const { Media3Engine } = await import('./media3_engine.ts')
   const isSlowDevice = valueOr(c.read(devicePerfTier), 'medium') === 'low'
-  return new Media3Engine(c.read(platform).media, { ...options, isSlowDevice })
+  return new Media3Engine(c.read(platform).media, { bufferSeconds, hardwareDecoding, isSlowDevice })
 }
 
-const defaultBufferSeconds = 8
 const probeBufferBytes = 33_554_432

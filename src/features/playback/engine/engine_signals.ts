@@ -44,10 +44,6 @@ export abstract class EngineSignals {
   }
 
   protected closeSignals() {
-    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
-      emitter.close()
-    for (const emitter of [this.completions, this.trackChanges, this.stats, this.pictureInPictureChanges])
-      emitter.close()
-    this.soundOnlyChanges.close()
+    for (const signal of Object.values(this)) if (signal instanceof Emitter) signal.close()
   }
 }

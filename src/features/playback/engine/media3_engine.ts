@@ -139,7 +139,10 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   override async dispose() {
-    this.#close()
+    if (this.#stream) this.#leave(this.#stream)
+    this.#stream = null
+    this.#stopPlayback()
+    this.#subtitles.clear()
     await super.dispose()
   }
 
@@ -403,13 +406,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     clearInterval(this.#timer)
     this.buffering = false
     this.setPlaying(false)
-  }
-
-  #close() {
-    if (this.#stream) this.#leave(this.#stream)
-    this.#stream = null
-    this.#stopPlayback()
-    this.#subtitles.clear()
   }
 
   #stopPlayback() {
