@@ -120,7 +120,8 @@ export class StreamProbes {
     const hops: ProbeHops = { redirects: [], headers }
     let answer: HttpResponse
     try {
-      answer = await streamProbeHead(this.#client(hops, signal), address)
+      answer = await this.#client(hops, signal)({ url: address, method: 'HEAD' })
+      await answer.body.cancel()
     } catch (error) {
       return { ...report, elapsedMs: performance.now() - startedAt, error: probeFailureOf(error) }
     }
@@ -179,13 +180,6 @@ export class StreamProbes {
       end()
     }
   }
-}
-
-/** Asks for a stream's headers alone. */
-export async function streamProbeHead(client: HttpClient, url: string): Promise<HttpResponse> {
-  const answer = await client({ url, method: 'HEAD' })
-  await answer.body.cancel()
-  return answer
 }
 
 /** Why the server didn't answer. In English, since reports go to the support. */
