@@ -42,11 +42,6 @@ export interface RecordingSource {
   readonly filePath: string
 }
 
-export interface SourceTraits {
-  readonly title: string | null
-  readonly subtitle: string | null
-}
-
 /** The row id of the channel, film, episode or recording. */
 export function contentId(source: PlaybackSource): number {
   switch (source.kind) {
@@ -177,7 +172,7 @@ function providerKeys(source: PlaybackSource): (string | number)[] {
   }
 }
 
-export function sourceTraits(source: PlaybackSource): SourceTraits {
+export function sourceTraits(source: PlaybackSource): { title: string | null; subtitle: string | null } {
   switch (source.kind) {
     // Screens show a live channel's name, so it needs no title.
     case 'live':

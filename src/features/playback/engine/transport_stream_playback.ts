@@ -34,12 +34,6 @@ export function prepareWorker(): Worker {
   return readyWorker
 }
 
-function takeWorker(): Worker {
-  const worker = prepareWorker()
-  readyWorker = null
-  return worker
-}
-
 /** Ends the worker's stream, and then keeps the worker for the next one. */
 function giveBack(worker: Worker) {
   worker.onmessage = ({ data }: MessageEvent<{ msg: string }>) => {
@@ -56,7 +50,8 @@ export function playTransportStream(
   url: string,
   { failed, endedEmpty }: Pick<PlaybackOptions, 'failed' | 'endedEmpty'>,
 ): () => void {
-  const worker = takeWorker()
+  const worker = prepareWorker()
+  readyWorker = null
   // `url` is absolute, since the worker can't resolve relative addresses.
   worker.postMessage({ cmd: 'init', param: [{ type: 'mpegts', cors: true, withCredentials: true, url }, config] })
   worker.postMessage({ cmd: 'start' })
