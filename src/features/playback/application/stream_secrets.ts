@@ -105,9 +105,7 @@ function redactAddresses(name: string, value: string, base: string): string {
   if (name === 'refresh') return value.replace(/(url\s*=\s*)([^\s;]+)()/gi, hideRelative)
   if (name === 'link') return value.replace(/(<)([^<>]*)(>)/g, hideRelative)
   const isAddress = ['location', 'content-location', 'referer'].includes(name) || value.trimStart().startsWith('/')
-  const [found] = absoluteAddress.exec(value) ?? []
+  const [found] = value.match(addressInReport) ?? []
   if (isAddress && (found === undefined || found === value.trim())) return redactRelativeUrl(base, value)
-  return value.replaceAll(new RegExp(absoluteAddress, 'g'), redactUrlCredentials)
+  return value.replaceAll(addressInReport, redactUrlCredentials)
 }
-
-const absoluteAddress = /(?<![A-Za-z0-9+.-])[A-Za-z][A-Za-z0-9+.-]*:\/\/[^\s"'<>]+/
