@@ -11,7 +11,7 @@ export interface SentStream {
   readonly mediaSessionId: number | null
   /** Fingerprint of the stream's address, which may hold a login. */
   readonly print: string
-  /** What the adult lock judges the stream by, after a crash too. Files of earlier versions lack it. */
+  /** Tells the adult lock what plays, also after a crash. Files of earlier versions lack it. */
   readonly content?: CastContent
 }
 

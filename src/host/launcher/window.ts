@@ -228,7 +228,7 @@ class DevtoolsPipe {
 
   constructor(input: Writable, output: Readable) {
     this.#input = input
-    // A broken pipe means that Chromium has ended, which its exit tells.
+    // A broken pipe means that Chromium has ended, which its `exit` event reports.
     input.on('error', () => {})
     let received = ''
     output.setEncoding('utf8').on('data', (text: string) => {

@@ -36,8 +36,8 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: bo
     tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
-  // If nothing should have ended the session, an adult channel ends it now. The single call then proves that nothing
-  // has ended it before.
+  // A session that should still go on is ended here, by an adult channel. The single call proves that it went on so
+  // far.
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()

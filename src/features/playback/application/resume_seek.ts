@@ -5,7 +5,7 @@ const maxAttempts = 2
 const nearEnoughMs = 3000
 const beforeEndMs = 5000
 
-/** Takes a source to where it was left, once it is open and its length is known. */
+/** Seeks to the position at which a source was left, once the source is open and its length is known. */
 export class ResumeSeek {
   readonly #seek: (positionMs: number) => Promise<void>
   readonly #runs = new NewestRun()
