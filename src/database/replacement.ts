@@ -15,8 +15,6 @@ export interface Replacement<T extends Table, Entry> {
   areNamesPlaces?: boolean
   /** The column of the names. If the table has folded names for search, they are made from it. */
   nameColumn?: 'name' | 'title'
-  /** The column of the provider's number. Entries with the same number and name are copies in several categories. */
-  copiesBy?: 'providerStreamId' | 'providerSeriesId'
   /** The columns of what the user decides about a row. A new list never changes them. */
   marks?: readonly (keyof RowOf<T>)[]
   /** The column among `marks` whose value no two rows may share, such as a channel's number. */
