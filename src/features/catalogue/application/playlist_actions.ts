@@ -78,8 +78,7 @@ export class PlaylistActions {
   async refreshTitles(id: number, kind: 'movies' | 'series') {
     const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.kind !== 'xtream') await this.refreshPlaylist(id, undefined, false)
-    else if (kind === 'movies') await this.#refreshes.refreshMovies(playlist)
-    else await this.#refreshes.refreshSeries(playlist)
+    else await this.#refreshes.refreshTitles(playlist, kind)
   }
 
   /** Asks the provider for what its lists don't tell: details, and the episodes of a series. */

@@ -173,31 +173,12 @@ export async function replaceSeries<Entry>(
   returnEpisodes(db.connection, playlistId, back)
 }
 
+/** Replaces the episodes of a playlist or of one series. Without numbers, they are recognised by the provider's ids. */
 export async function replaceEpisodes(
   db: DatabaseTransaction,
-  playlistId: number,
+  scope: { playlistId: number; seriesId?: number },
   list: readonly Omit<NewEpisode, 'playlistId'>[],
-) {
-  const { back } = await replaceRows(
-    db.connection,
-    {
-      table: episodes,
-      scope: { playlistId },
-      rowOf: (episode: (typeof list)[number]) => episode,
-      traitsOf: episodeTraits,
-      areNamesPlaces: true,
-    },
-    list,
-  )
-  db.watchProgress.followRows(playlistId, 'episode', back)
-}
-
-/** Replaces the episodes of one series. If they have no numbers, they are recognised by the provider's ids. */
-export async function replaceSeriesEpisodes(
-  db: DatabaseTransaction,
-  scope: Pick<NewEpisode, 'playlistId' | 'seriesId'>,
-  list: readonly Omit<NewEpisode, 'playlistId'>[],
-  areNumbered: boolean,
+  areNumbered = true,
 ) {
   const { back } = await replaceRows(
     db.connection,
