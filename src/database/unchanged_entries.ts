@@ -1,8 +1,5 @@
 import type { Traits } from './match_lists.ts'
 
-/** How many entries that are the same as an old row are examined for the one with its `version`. */
-const mostExamined = 100
-
 /** What `pairUnchanged` tells about the entries in which nothing has changed but perhaps the category. */
 export interface Unchanged {
   count: number
@@ -11,6 +8,70 @@ export interface Unchanged {
   /** How many unchanged entries have their old `version`, too. */
   versionCount: number
 }
+
+/**
+ * Pairs old rows and entries in which nothing has changed, or nothing but the category. If others of the same name make
+ * such pairs doubtful, they are undone, but count as unchanged.
+ */
+export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array): Unchanged {
+  pairSame(olds, entries, oldOf, false)
+  const fromElsewhere = pairSame(olds, entries, oldOf, true)
+  const paired = indexesOf(oldOf, (old) => old >= 0)
+  const withNewVersion = paired.filter((place) => olds[oldOf[place]!]!.version !== entries[place]!.version)
+  const counts = { count: paired.length, versionCount: paired.length - withNewVersion.length }
+
+  // Which pairs are doubtful: entries with the same name may have exchanged their numbers. And if the addresses of a
+  // channel's two servers end alike, each may have taken the other's place.
+  const oldsLeft = openOlds(olds, oldOf).map((old) => olds[old]!)
+  const entriesLeft = openEntries(oldOf).map((place) => entries[place]!)
+  const suspects = new Set([...oldsLeft, ...entriesLeft, ...fromElsewhere].map(({ name }) => name))
+  const versions = new Set([...entriesLeft, ...withNewVersion.map((at) => entries[at]!)].map(({ version }) => version))
+  for (const place of withNewVersion) {
+    if (versions.has(olds[oldOf[place]!]!.version)) suspects.add(entries[place]!.name)
+  }
+  const uncertain = oldsLeft.length > 0 && entriesLeft.length > 0 ? paired : withNewVersion
+  const doubtful = new Set(uncertain.map((place) => entries[place]!.name).filter((name) => suspects.has(name)))
+  if (doubtful.size === 0) return { ...counts, unmoved: paired }
+
+  const undone = paired.filter((place) => doubtful.has(entries[place]!.name))
+  for (const place of undone) oldOf[place] = -1
+  const nameCounts = [oldsLeft, entriesLeft].map((left) =>
+    countNames([...left, ...undone.map((place) => entries[place]!)]),
+  )
+  const unmoved = paired.filter((place) => {
+    const { name } = entries[place]!
+    // If one of the lists has the name only once, the same number is no coincidence.
+    return !doubtful.has(name) || nameCounts.some((names) => names.get(name) === 1)
+  })
+  return { ...counts, unmoved }
+}
+
+/** Pairs old rows and entries that are the same, and returns these entries. */
+function pairSame(
+  olds: readonly Traits[],
+  entries: readonly Traits[],
+  oldOf: Int32Array,
+  isInAnyCategory: boolean,
+): Traits[] {
+  const [open, places] = [openOlds(olds, oldOf), openEntries(oldOf)]
+  if (open.length === 0 || places.length === 0) return []
+  const unchanged = new UnchangedEntries(entries, places, isInAnyCategory)
+  return open.flatMap((old) => {
+    const place = unchanged.take(olds[old]!)
+    if (place < 0) return []
+    oldOf[place] = old
+    return [entries[place]!]
+  })
+}
+
+function countNames(list: readonly Traits[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>()
+  for (const { name } of list) counts.set(name, (counts.get(name) ?? 0) + 1)
+  return counts
+}
+
+/** How many entries that are the same as an old row are examined for the one with its `version`. */
+const mostExamined = 100
 
 /** Finds the entries in which nothing has changed. Each entry is given to one old row only. */
 export class UnchangedEntries {
@@ -77,71 +138,6 @@ export class UnchangedEntries {
     if (old.name !== entry.name || old.stream !== entry.stream || old.guideId !== entry.guideId) return false
     return this.#isInAnyCategory || old.categoryId === entry.categoryId
   }
-}
-
-/**
- * Pairs old rows and entries in which nothing has changed, or nothing but the category. Pairs that others of the same
- * name make doubtful are undone, but count as unchanged.
- */
-export function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array): Unchanged {
-  pairSame(olds, entries, oldOf, false)
-  const fromElsewhere = pairSame(olds, entries, oldOf, true)
-  const paired = indexesOf(oldOf, (old) => old >= 0)
-  const openOnes = openOlds(olds, oldOf).map((old) => olds[old]!)
-  const openPlaces = openEntries(oldOf).map((place) => entries[place]!)
-  const leftNames = new Set([...openOnes, ...openPlaces, ...fromElsewhere].map(({ name }) => name))
-  // If the addresses of a channel's two servers end alike, each may have taken the other's place.
-  const moved = paired.filter((place) => olds[oldOf[place]!]!.version !== entries[place]!.version)
-  const newVersions = new Set([...openPlaces, ...moved.map((place) => entries[place]!)].map(({ version }) => version))
-  for (const place of moved) if (newVersions.has(olds[oldOf[place]!]!.version)) leftNames.add(entries[place]!.name)
-  const counts = { count: paired.length, versionCount: paired.length - moved.length }
-  if (paired.length === 0 || leftNames.size === 0) return { ...counts, unmoved: paired }
-
-  const areBothOpen = openOnes.length > 0 && openPlaces.length > 0
-  const doubtful = new Set<string>()
-  for (const place of paired) {
-    const { name, version } = entries[place]!
-    // Entries with the same name may have exchanged their numbers. And where addresses end alike, a channel may have taken
-    // the place of the same channel from another server.
-    const isDoubtful = areBothOpen || olds[oldOf[place]!]!.version !== version
-    if (isDoubtful && leftNames.has(name)) doubtful.add(name)
-  }
-  if (doubtful.size === 0) return { ...counts, unmoved: paired }
-  const reopened = paired.filter((place) => doubtful.has(entries[place]!.name))
-  for (const place of reopened) oldOf[place] = -1
-  const nameCounts = [openOnes, openPlaces].map((open) =>
-    countNames([...open, ...reopened.map((place) => entries[place]!)]),
-  )
-  const unmoved = paired.filter((place) => {
-    const { name } = entries[place]!
-    // If one of the lists has the name only once, the same number is no coincidence.
-    return !doubtful.has(name) || nameCounts.some((names) => names.get(name) === 1)
-  })
-  return { ...counts, unmoved }
-}
-
-/** Pairs old rows and entries that are the same, and returns these entries. */
-function pairSame(
-  olds: readonly Traits[],
-  entries: readonly Traits[],
-  oldOf: Int32Array,
-  isInAnyCategory: boolean,
-): Traits[] {
-  const [open, places] = [openOlds(olds, oldOf), openEntries(oldOf)]
-  if (open.length === 0 || places.length === 0) return []
-  const unchanged = new UnchangedEntries(entries, places, isInAnyCategory)
-  return open.flatMap((old) => {
-    const place = unchanged.take(olds[old]!)
-    if (place < 0) return []
-    oldOf[place] = old
-    return [entries[place]!]
-  })
-}
-
-function countNames(list: readonly Traits[]): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>()
-  for (const { name } of list) counts.set(name, (counts.get(name) ?? 0) + 1)
-  return counts
 }
 
 /** The indexes of the old rows that have no entry yet. */
