@@ -160,6 +160,39 @@ export class StreamNumbers {
   }
 }
 
+/**
+ * Finds out by how much most numbers have moved, if at all, and returns the pairs that agree with it. This is needed if
+ * no name is unique, so that names alone give no pairs to learn from.
+ */
+export function findCommonMove<One extends Placed & { hadNamesakes?: boolean }>(
+  groups: readonly { readonly olds: readonly One[]; readonly entries: readonly One[] }[],
+): readonly (readonly [old: One, entry: One])[] {
+  const counts = new Map([[0, 0]])
+  for (const { olds, entries } of groups) {
+    if (olds.some(({ hadNamesakes }) => hadNamesakes)) continue
+    for (let i = 0; i < Math.min(olds.length, entries.length); i++) {
+      // Counted from both ends, since entries may be missing at one of them.
+      for (const at of [i, -1 - i]) {
+        const move = Number(entries.at(at)!.stream) - Number(olds.at(at)!.stream)
+        counts.set(move, (counts.get(move) ?? 0) + 1)
+      }
+    }
+  }
+  const [[likely]] = [...counts].toSorted(([, a], [, b]) => b - a) as [[number, number]]
+  const fitting = [...new Set([0, likely])].map((move) =>
+    groups.flatMap(({ olds, entries }) => {
+      const byStream = new Map(olds.map((old) => [old.stream, old]))
+      return entries.flatMap((entry): [One, One][] => {
+        const old = byStream.get(move === 0 ? entry.stream : String(Number(entry.stream) - move))
+        return old?.stream ? [[old, entry]] : []
+      })
+    }),
+  )
+  const [best, next] = fitting.toSorted((a, b) => b.length - a.length)
+  const isClear = best!.length > (next?.length ?? 0) || best!.some(([old, entry]) => old.stream === entry.stream)
+  return isClear ? best! : []
+}
+
 /** The index of the first of the sorted `numbers` that isn't smaller than `wanted`. */
 export function firstFrom(numbers: readonly number[], wanted: number): number {
   let [from, to] = [0, numbers.length]

@@ -171,7 +171,7 @@ const cases: Case[] = [
   { when: 'the login is a new one', now: channels, login: 'new' },
   { when: 'all numbers have moved by one', now: each(channels, ({ number }) => ({ number: number + 1 })) },
   { when: 'each tenth channel has only a new name', now: renamed(channels, 10) },
-  { when: 'films have new names', old: films, now: replaced(films, 10), rules: { outlivesName: false } },
+  { when: 'films have new names', old: films, now: replaced(films, 10), rules: {} },
   { when: 'one of nothing but slots has an event', old: slots, now: renamed(slots, 47) },
   { when: 'slots have moved by one', old: slots, now: each(slots, ({ number }) => ({ number: number + 1 })) },
   {
@@ -260,31 +260,31 @@ const cases: Case[] = [
     when: 'films have corrected names',
     old: inTwoCategories(withNames(correctedNames, 0)),
     now: inTwoCategories(withNames(correctedNames, 1)),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'films have corrected names, and all categories are new',
     old: inTwoCategories(withNames(correctedNames, 0)),
     now: inNewCategories(inTwoCategories(withNames(correctedNames, 1))),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'other films have old numbers, and all categories are new',
     old: inTwoCategories(withNames(otherNames, 0)),
     now: inNewCategories(inTwoCategories(withNames(otherNames, 1, { key: 'another' }))),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'other films have old numbers',
     old: withNames(otherNames, 0),
     now: withNames(otherNames, 1, { key: 'another' }),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'films have quite other names, and their old pictures',
     old: inTwoCategories(pictured(films)),
     now: inTwoCategories(renamed(pictured(films), 10)),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'other films have old numbers, after which pictures are called',
@@ -293,20 +293,20 @@ const cases: Case[] = [
       each(films, ({ number }) => ({ picture: `http://img/${number}.jpg` })),
       10,
     ),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'other films have old numbers, and none has a picture of its own',
     old: pictured(films, 'none'),
     now: replaced(pictured(films, 'none'), 10),
-    rules: { outlivesName: false },
+    rules: {},
   },
   { when: 'all names are written in another way', old: shows, now: named(300, (i) => `SHOW ${i} ᴴᴰ (UK)`) },
   {
     when: 'all names are written in another way, a few of which tell nothing',
     old: shows,
     now: named(300, (i) => (i % 15 === 0 ? `UKSH0W${i}` : `SHOW ${i} ᴴᴰ (UK)`)),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'all names are written in another way, and all numbers are new',
@@ -317,7 +317,7 @@ const cases: Case[] = [
     when: 'all films have other names and numbers, and their old pictures',
     old: inTwoCategories(pictured(films)),
     now: inTwoCategories(withNewNumbers(each(pictured(films), (_, i) => ({ name: `Other ${i}` })))),
-    rules: { outlivesName: false },
+    rules: {},
   },
   { when: 'event channels have other events, and all numbers are new', old: events(1), now: withNewNumbers(events(2)) },
   {
@@ -332,31 +332,31 @@ const cases: Case[] = [
     when: 'the season of a series has another number',
     old: season,
     now: episodes((i) => `2 ${i}`),
-    rules: { areNamesPlaces: true },
+    rules: { listOf: 'episodes' },
   },
   {
     when: 'a season is split',
     old: season.slice(24),
     now: episodes((i) => (i < 9 ? `1 ${i}` : `2 ${i - 9}`)).slice(24),
-    rules: { areNamesPlaces: true },
+    rules: { listOf: 'episodes' },
   },
   {
     when: 'a pilot stands in front',
     old: season,
     now: [pilot, ...episodes((i) => `1 ${i + 1}`)],
-    rules: { areNamesPlaces: true },
+    rules: { listOf: 'episodes' },
   },
   {
     when: 'a pilot stands in front of the only series',
     old: season.slice(24),
     now: [pilot, ...episodes((i) => `1 ${i + 1}`).slice(24)],
-    rules: { areNamesPlaces: true },
+    rules: { listOf: 'episodes' },
   },
   {
     when: 'the streams of all episodes have moved by one',
     old: season,
     now: each(season, ({ number }) => ({ number: number + 1 })),
-    rules: { areNamesPlaces: true },
+    rules: { listOf: 'episodes' },
   },
   {
     when: 'addresses hold nothing but new tokens, and channels have other names',
@@ -446,7 +446,7 @@ const cases: Case[] = [
     when: 'a film has left one of its categories, and a younger one of the same name has come there',
     old: dunes(['old', 7, 1], ['old in new', 7, 2]),
     now: dunes(['old', 7, 1], ['young', 27, 2]),
-    rules: { outlivesName: false },
+    rules: {},
   },
   {
     when: 'the only channel is another one',
@@ -455,7 +455,7 @@ const cases: Case[] = [
   },
 ]
 
-const keysIn = async ({ old = channels, now, login = 'old', rules = { outlivesName: true } }: Case) => {
+const keysIn = async ({ old = channels, now, login = 'old', rules = { listOf: 'channels' } }: Case) => {
   const { oldOf } = await matchLists(traitsIn(old, 'old'), traitsIn(now, login), rules)
   return now.map(({ name, number }, i) => `${name} ${number}: ${old[oldOf[i]!]?.key ?? 'new'}`)
 }

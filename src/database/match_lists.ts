@@ -22,57 +22,67 @@ export interface OldTraits extends Traits {
   hadNamesakes?: boolean
 }
 
-/** What an old row and an entry may have in common. */
-export type Sign =
-  /** The name, without words that the provider has put around all names. */
-  | 'name'
-  /** The name without countries and decorations: "Sport HD" for "UK: Sport [HD]". */
-  | 'bareName'
-  /** The words of the name, in any order. */
-  | 'words'
-  /** The name of a channel for single events, without the event: "UK PPV 4" for "UK: PPV 4 | A – B". */
-  | 'slot'
-  /** The provider's number, unchanged. */
-  | 'number'
-  /** The number that the entry had before. If all numbers have moved, the known entries around tell how far. */
-  | 'formerNumber'
-  | 'category'
-  /** The category, if possible: the step is done once with it, and once without. */
-  | 'category?'
-  | 'guide'
-  /** A guide id that a single name has. */
-  | 'ownGuide'
-  /** A picture that a single name has. */
-  | 'ownPicture'
-  | 'version'
-  /** The nearest known entries on both sides. */
-  | 'neighbours'
+/** What is known about the two lists before they are compared. */
+export interface ListRules {
+  /**
+   * Set if the list has steps of its own. A channel with a new name is still the same, but a film isn't. The name of an
+   * episode is only a place in its series, as "season 1, episode 3", and the provider may give all of them anew.
+   */
+  listOf?: 'channels' | 'episodes'
+  /** The places of the old rows in the user's order. */
+  orders?: readonly number[]
+  /** Set if the old rows had been missing from the list. They are compared with a few of its entries only. */
+  missing?: {
+    /** Whether the provider has given his streams other numbers since he last listed these rows. */
+    isRenumbered: boolean
+    /** The uses of traits in the whole new list. */
+    uses: TraitUses
+  }
+}
 
-/** One way to find old rows. */
-export interface Step {
-  only?: 'channels' | 'episodes'
-  /**
-   * What an old row and an entry must have in common. Names stand first. What comes next must be known, the rest may be
-   * missing on both sides.
-   */
-  same: readonly Sign[]
-  /**
-   * How many old rows and entries may have the same in common: one of each, which is the default, equally many, or any
-   * number. Several are paired in the order in which they stand.
-   */
-  count?: 'one' | 'asMany' | 'any'
-  /** When the step is done at all. */
-  when?: (search: OldRowSearch) => boolean
-  /** Which old rows and entries take part. */
-  among?: (one: Candidate, search: OldRowSearch) => boolean
-  /** What else must be true for a pair. */
-  if?: (old: Candidate, entry: Candidate, search: OldRowSearch) => boolean
+export interface Matches {
+  /** For each entry the index of its old row, or -1. */
+  oldOf: Int32Array
+  /** Whether the provider has given his streams other numbers. */
+  isRenumbered: boolean
 }
 
 /**
- * How old rows are found for entries that have changed, the surest ways first. `pairUnchanged` finds the others before.
- * A pair that is found stays, and later steps see only what is left. In doubt, an entry counts as new: a mark on the
- * wrong film is worse than a lost one.
+ * Finds the old row of each entry in a provider's new list. So it decides which favourites, hidden marks and positions
+ * in films survive a refresh. `olds` must be in the order in which the rows were added.
+ *
+ * `pairUnchanged` pairs what has stayed the same, mostly nearly the whole list. The rest goes through the table `steps`,
+ * and `OldRowSearch.run` carries out each step.
+ *
+ * `oldOf` may already have pairs in which nothing has changed. Such a pair is examined again if an unpaired old row or
+ * entry has the same name.
+ */
+export async function matchLists(
+  olds: readonly OldTraits[],
+  entries: readonly Traits[],
+  rules: ListRules = {},
+  oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
+): Promise<Matches> {
+  // After a new numbering, an entry with an old name and number may be another one of this name.
+  const unchanged = rules.missing?.isRenumbered
+    ? { count: 0, versionCount: 0, unmoved: [] }
+    : pairUnchanged(olds, entries, oldOf)
+  if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
+  const search = new OldRowSearch(olds, entries, oldOf, rules, unchanged)
+  for (const step of steps) {
+    if (search.openCount === 0) break
+    if (search.openCount > pauseCount) await yieldToEventLoop()
+    search.run(step)
+  }
+  return { oldOf, isRenumbered: search.haveNumbersMoved }
+}
+
+/** With this many old rows and entries open, a step may take long enough for other requests to wait. */
+const pauseCount = 1000
+
+/**
+ * How old rows are found for entries that have changed, the surest ways first. A pair that is found stays, and later
+ * steps see only what is left. In doubt, an entry counts as new: a mark on the wrong film is worse than a lost one.
  */
 const steps: readonly Step[] = [
   // The name of an episode is only its place, and a provider may number all seasons anew.
@@ -126,54 +136,49 @@ const steps: readonly Step[] = [
   { only: 'channels', same: ['slot'] },
 ]
 
-/** What is known about the two lists before they are compared. */
-export interface ListRules {
-  /** The places of the old rows in the user's order. */
-  orders?: readonly number[]
-  /** Whether an entry that has kept its number but not its name is still the same. A channel is, a film isn't. */
-  outlivesName?: boolean
+/** One way to find old rows. */
+export interface Step {
+  only?: 'channels' | 'episodes'
   /**
-   * Whether names are only places in a category, as "season 1, episode 3" in a series. The provider may give all of
-   * them anew, so numbers are compared first.
+   * What an old row and an entry must have in common. Names stand first. What comes next must be known, the rest may be
+   * missing on both sides.
    */
-  areNamesPlaces?: boolean
-  /** Whether the provider has given his streams other numbers since the old list, if that is known. */
-  isRenumbered?: boolean
-  /** The uses of traits in the whole list, if the entries to compare are only a part of it. */
-  uses?: TraitUses
+  same: readonly Sign[]
+  /**
+   * How many old rows and entries may have the same in common: one of each, which is the default, equally many, or any
+   * number. Several are paired in the order in which they stand.
+   */
+  count?: 'one' | 'asMany' | 'any'
+  /** When the step is done at all. */
+  when?: (search: OldRowSearch) => boolean
+  /** Which old rows and entries take part. */
+  among?: (one: Candidate, search: OldRowSearch) => boolean
+  /** What else must be true for a pair. */
+  if?: (old: Candidate, entry: Candidate, search: OldRowSearch) => boolean
 }
 
-export interface Matches {
-  /** For each entry the index of its old row, or -1. */
-  oldOf: Int32Array
-  isRenumbered: boolean
-}
-
-/** With this many old rows and entries left, a step may take long enough for other requests to wait. */
-const pauseCount = 1000
-
-/**
- * Finds the old row of each entry in a provider's new list. So it decides which favourites, hidden marks and positions
- * in films survive a refresh. `olds` must be in the order in which the rows were added.
- *
- * `oldOf` may already have pairs in which nothing has changed. Such a pair is examined again if an unpaired old row or
- * entry has the same name.
- */
-export async function matchLists(
-  olds: readonly OldTraits[],
-  entries: readonly Traits[],
-  rules: ListRules = {},
-  oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
-): Promise<Matches> {
-  const unchanged = rules.isRenumbered
-    ? { count: 0, versionCount: 0, unmoved: [] }
-    : pairUnchanged(olds, entries, oldOf)
-  if (openOlds(olds, oldOf).length === 0 || openEntries(oldOf).length === 0) return { oldOf, isRenumbered: false }
-  const search = new OldRowSearch(olds, entries, oldOf, rules, unchanged)
-  for (const step of steps) {
-    if (search.leftCount === 0) break
-    if (search.leftCount > pauseCount) await yieldToEventLoop()
-    search.run(step)
-  }
-  return { oldOf, isRenumbered: search.haveNumbersMoved }
-}
+/** What an old row and an entry may have in common. */
+export type Sign =
+  /** The name, without words that the provider has put around all names. */
+  | 'name'
+  /** The name without countries and decorations: "Sport HD" for "UK: Sport [HD]". */
+  | 'bareName'
+  /** The words of the name, in any order. */
+  | 'words'
+  /** The name of a channel for single events, without the event: "UK PPV 4" for "UK: PPV 4 | A – B". */
+  | 'slot'
+  /** The provider's number, unchanged. */
+  | 'number'
+  /** The number that the entry had before. If all numbers have moved, the entries around that are paired tell how far. */
+  | 'formerNumber'
+  | 'category'
+  /** The category, if possible: the step is done once with it, and once without. */
+  | 'category?'
+  | 'guide'
+  /** A guide id that a single name has. */
+  | 'ownGuide'
+  /** A picture that a single name has. */
+  | 'ownPicture'
+  | 'version'
+  /** The nearest paired entries on both sides. */
+  | 'neighbours'

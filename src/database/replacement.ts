@@ -1,4 +1,4 @@
-import type { Traits } from './match_lists.ts'
+import type { ListRules, Traits } from './match_lists.ts'
 import type { NewRow, RowOf, Table } from './table.ts'
 
 /** How the entries of a provider's new list become rows, and how their old rows are found. */
@@ -9,10 +9,8 @@ export interface Replacement<T extends Table, Entry> {
   /** Makes the row of an entry, anew whenever it is needed: a list of all rows would take much memory. */
   rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   traitsOf: (row: Partial<RowOf<T>>) => Traits
-  /** Whether an entry that has kept its number but not its name is still the same, as in `ListRules`. */
-  outlivesName?: boolean
-  /** Whether names are only places in a category, as in `ListRules`. */
-  areNamesPlaces?: boolean
+  /** Set if `matchLists` has steps for this list alone. */
+  listOf?: ListRules['listOf']
   /** The column of the names. If the table has folded names for search, they are made from it. */
   nameColumn?: 'name' | 'title'
   /** The columns of what the user decides about a row. A new list never changes them. */
