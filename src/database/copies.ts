@@ -1,7 +1,11 @@
 /**
  * Copies are the rows of one title or channel in several categories, as of a film under "New" and in its genre. They
  * share the favourite mark, which stands in the row of each copy, and the position in a film, which is stored once and
- * found from any copy. When a copy leaves the provider's list, those that stay keep both.
+ * found from any copy. When a copy leaves the provider's list, those that stay keep both. The episodes of a series belong
+ * to one of its rows, and show in all of them.
+ *
+ * Search, favourites and lists of several categories show only one of the copies. Hiding, renaming and numbering change
+ * a single row.
  */
 import type { Connection } from './connection.ts'
 
