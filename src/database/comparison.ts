@@ -36,7 +36,7 @@ export class Comparison {
   readonly #kept: ReadonlySet<string>
   /** The columns that a new list decides. */
   readonly #told: readonly string[]
-  /** The columns that are read of every row. Of the marks only `isMoved`, since a new list doesn't change them. */
+  /** The columns that are read of every row. Marks are left out but for `isMoved`, as new lists don't change them. */
   readonly #compared: Table['columns']
   /** Whether the table has folded names for search. To save time, they are made only for names that are new. */
   readonly #foldsNames: boolean

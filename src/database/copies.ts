@@ -1,8 +1,8 @@
 /**
  * Copies are the rows of one title or channel in several categories, as of a film under "New" and in its genre. They
  * share the favourite mark, which stands in the row of each copy, and the position in a film, which is stored once and
- * found from any copy. When a copy leaves the provider's list, those that stay keep both. The episodes of a series belong
- * to one of its rows, and show in all of them.
+ * found from any copy. When a copy leaves the provider's list, those that stay keep both. The episodes of a series stand
+ * in one of its rows, and show in all of them.
  *
  * Search, favourites and lists of several categories show only one of the copies. Hiding, renaming and numbering change
  * a single row.
@@ -30,8 +30,7 @@ export const identityOf = (table: HeartedTable) => identities[table].map((column
  */
 export function eachOnce(table: HeartedTable, where: string, order = ''): string {
   const [name] = identities[table]
-  // For channels, three copies are enough: hardly any stands in more groups. Films and series may have more copies, so
-  // these are looked up.
+  // Hardly any channel has more than three copies. For films and series, the highest number is looked up.
   const mostCopies =
     table === 'channels'
       ? '3'

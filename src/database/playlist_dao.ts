@@ -43,7 +43,7 @@ const purgedTables = [
 
 const entryTables = [channels, movies, episodes]
 
-/** Follows the name of a part of the first import that has begun to load. */
+/** Stands behind the name of a part in `settledParts` that has begun to load. */
 const begun = ' begun'
 
 export class PlaylistDao {

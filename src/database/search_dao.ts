@@ -96,7 +96,7 @@ export class SearchDao {
       mostFound,
     )
     if (found.length >= mostFound || words.length === 0) return found
-    // Here, too, GLOB sorts out most names: those that lack a word's letters in their order. The longest words are rarest.
+    // GLOB sorts out names that lack a word's letters in their order. Long words come first, since few names have them.
     const patterns = words
       .toSorted((one, other) => other.length - one.length)
       .map((word) => `*${Array.from(word).join('*')}*`)

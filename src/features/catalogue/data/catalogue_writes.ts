@@ -84,7 +84,7 @@ export async function replaceChannels<Entry>(
           guideId: hasGuideId ? providerStreamId : null,
           categoryId,
           picture: logoUrl,
-          // Accounts have numbers instead, and a new login changes all their addresses.
+          // An account's channels have numbers instead, and a new login changes all their addresses.
           version: kind === 'xtream' ? null : streamUrl,
         }
       },
@@ -173,7 +173,7 @@ export async function replaceSeries<Entry>(
   returnEpisodes(db.connection, playlistId, back)
 }
 
-/** Replaces the episodes of a playlist or of one series. Without numbers, they are recognised by the provider's ids. */
+/** Replaces the episodes of a playlist or of one series. */
 export async function replaceEpisodes(
   db: DatabaseTransaction,
   scope: { playlistId: number; seriesId?: number },
@@ -187,7 +187,7 @@ export async function replaceEpisodes(
       scope,
       rowOf: (episode: (typeof list)[number]) => episode,
       listOf: areNumbered ? 'episodes' : undefined,
-      // Without numbers, only the ids are compared: places change as soon as another episode comes in between.
+      // Episodes without numbers are recognised by the provider's ids alone. Their places change with each new episode.
       traitsOf: areNumbered ? episodeTraits : ({ providerEpisodeId = '' }) => ({ name: providerEpisodeId }),
     },
     list,

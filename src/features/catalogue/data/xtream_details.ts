@@ -130,7 +130,7 @@ function readRuntime(info: Entry): number | undefined {
   return (seconds > 0 && Math.round(seconds / 60)) || minutes.find((some) => some > 0)
 }
 
-/** Reads "105", "105 min", "1h 45min", "01:45:00" and "01:45". Nothing lasts ten hours: "45:12" is 45 minutes. */
+/** The minutes in "105", "1h 45min", "01:45:00" or "01:45". Nothing lasts ten hours, so "45:12" begins with minutes. */
 function minutesIn(text: string): number {
   const [, whole] = /^\s*(\d{2,}):\d+\s*$/.exec(text) ?? []
   if (Number(whole) >= 10) return Number(whole)
