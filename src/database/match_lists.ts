@@ -51,7 +51,7 @@ export interface Matches {
  * Finds the old row of each entry in a provider's new list. So it decides which favourites, hidden marks and positions
  * in films survive a refresh. `olds` must be in the order in which the rows were added.
  *
- * `pairUnchanged` pairs what has stayed the same, mostly nearly the whole list. The rest goes through the table `steps`,
+ * `pairUnchanged` pairs what has stayed the same, usually nearly the whole list. The rest goes through the table `steps`,
  * and `OldRowSearch.run` carries out each step.
  *
  * `oldOf` may already have pairs in which nothing has changed. Such a pair is examined again if an unpaired old row or
@@ -83,6 +83,8 @@ const pauseCount = 1000
 /**
  * How old rows are found for entries that have changed, the surest ways first. A pair that is found stays, and later
  * steps see only what is left. In doubt, an entry counts as new: a mark on the wrong film is worse than a lost one.
+ *
+ * For example, `{ same: ['name', 'guide'] }` pairs an old row and an entry if no others have their name and guide id.
  */
 const steps: readonly Step[] = [
   // The name of an episode is only its place, and a provider may number all seasons anew.
