@@ -88,7 +88,7 @@ export class HlsContent implements MediaContent {
         if (!found) return
         this.#setTracks(found)
       }
-      // Only now are the segments known for certain, since ffmpeg has read one while it looked for the tracks.
+      // By now, the browser's library or ffmpeg has read a segment, so it is known what the segments hold.
       if (this.#canBeOneStream) this.#live ??= this.#openLive()
     }
     // The browser has refused a segment as it came from the provider. It may play a copy by ffmpeg, so the picture isn't
@@ -197,7 +197,8 @@ export class HlsContent implements MediaContent {
       }
       if (!response.write(isPlain ? packets : chunk)) await once(response, 'drain', { signal })
     }
-    if (isPlain) response.write(reader!.end())
+    const rest = reader?.end()
+    if (isPlain) response.write(rest)
     // Stores the tracks once more, since the reader only knows their bit rates now.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
     const { list } = this.#source.current

@@ -11,7 +11,7 @@ import type { MediaEvent } from '../../platform/contracts.ts'
 import { serveForTest } from '../../platform/node/fixture_server.ts'
 import { HlsContent } from './hls_content.ts'
 
-/** The files of a film: pictures in segments of 2 s, in two sizes, and AC-3 in segments of 3 s. */
+/** The files of a film: pictures in segments of 2 s, in two sizes, and AC-3 and AAC in segments of 3 s. */
 const files = (() => {
   const folder = mkdtempSync(join(tmpdir(), 'qorvane-hls-'))
   const make = (name: string, options: string) => {
@@ -22,15 +22,19 @@ const files = (() => {
   make('small', `testsrc2=s=160x90:r=25:d=12 ${picture}`)
   make('large', `testsrc2=s=320x180:r=25:d=12 ${picture}`)
   make('sound', 'sine=d=12 -c:a ac3 -hls_time 3')
+  make('other', 'sine=d=12 -c:a aac -hls_time 3')
   const made = new Map(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name))]))
   rmSync(folder, { recursive: true })
   return made
 })()
 
 const main = `#EXTM3U
+#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="other",URI="other.m3u8"
 #EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",URI="sound.m3u8"
 #EXT-X-STREAM-INF:BANDWIDTH=200000,RESOLUTION=160x90,CODECS="avc1,ac-3",AUDIO="a"
 small.m3u8
+#EXT-X-STREAM-INF:BANDWIDTH=800000,RESOLUTION=320x180,CODECS="avc1,ac-3",AUDIO="other"
+large.m3u8
 #EXT-X-STREAM-INF:BANDWIDTH=900000,RESOLUTION=320x180,CODECS="avc1,ac-3",AUDIO="a"
 large.m3u8
 `
@@ -80,16 +84,17 @@ async function openFilm(
   )
   const countOf = (name: string) => new Set(asked.filter((one) => one.startsWith(`${name}_`))).size
   const choice = (atSeconds: number) => ({ audio: null, subtitle: null, atSeconds })
-  /** Reads the stream. Gives the kinds of its tracks, and the time at which its picture is told to begin. */
+  /** Reads the stream. Gives the kinds of tracks that come, and the time at which its picture is told to begin. */
   const read = async (wanted: ReturnType<typeof choice>) => {
     const parts = await Array.fromAsync(content.stream(wanted, signal))
-    const options = '-v error -count_packets -show_entries stream=codec_type -of json -f mpegts -i pipe:0'
+    const options =
+      '-v error -count_packets -show_entries stream=codec_type,nb_read_packets -of json -f mpegts -i pipe:0'
     const input = Buffer.concat(parts.map(({ bytes }) => bytes))
     const { streams } = JSON.parse(execFileSync('ffprobe', options.split(' '), { input }).toString()) as {
-      streams: { codec_type: string }[]
+      streams: { codec_type: string; nb_read_packets?: string }[]
     }
     const start = told.findLast((event) => event.type === 'start')!
-    return { kinds: streams.map(({ codec_type }) => codec_type), pictureAt: start.seconds }
+    return { kinds: streams.flatMap((one) => (one.nb_read_packets ? one.codec_type : [])), pictureAt: start.seconds }
   }
   return { content, choice, countOf, read }
 }

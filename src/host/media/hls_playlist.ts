@@ -56,9 +56,14 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
   return { list: { ...list, lines }, leftOutSeconds }
 }
 
-/** The playlist with only one variant, since ffmpeg would open all of them. */
-export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
-  list.variants.length > 0 ? { ...list, lines: linesWithout(list, (place) => place !== wanted) } : list
+/** The playlist with only one variant and its sound, since ffmpeg would open all of them. */
+export function withOneVariant(list: HlsList, wanted: number): HlsList {
+  const { soundGroup = null } = list.variants[wanted] ?? {}
+  const isOtherSound = ({ text }: HlsLine) =>
+    soundGroup !== null && /^#EXT-X-MEDIA:.*TYPE=AUDIO/.test(text) && !text.includes(`GROUP-ID="${soundGroup}"`)
+  const lines = linesWithout(list, (place) => place !== wanted)
+  return list.variants.length > 0 ? { ...list, lines: lines.filter((line) => !isOtherSound(line)) } : list
+}
 
 /**
  * The lines of a playlist without some of its variants or segments. Lines that also hold for later segments, such as a

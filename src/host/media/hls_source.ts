@@ -45,7 +45,9 @@ export class HlsSource {
   /** Stores a playlist that was read for the player. */
   store(url: string, list: HlsList) {
     const { variants } = this.main
-    const place = variants.findIndex(({ address }) => address === url)
+    // Several variants may share an address, and differ in their sound.
+    const isCurrent = variants[this.current.place]?.address === url
+    const place = isCurrent ? this.current.place : variants.findIndex(({ address }) => address === url)
     // Any other playlist beside those of the variants holds only sound, and never becomes the current one.
     if (place >= 0 || variants.length === 0) this.current = { place: Math.max(place, 0), list }
     this.playlists.set(url, list)
@@ -54,8 +56,8 @@ export class HlsSource {
   /** Chooses the best variant for ffmpeg, which doesn't change it by itself. */
   async chooseBest() {
     const { place, list } = this.current
-    const isChosen = list !== this.main && place === this.#bestPlace()
-    if (this.main.variants.length > 0 && !isChosen) await this.readBest()
+    const best = this.#bestPlace()
+    if (this.main.variants[best]?.address && (list === this.main || place !== best)) await this.readBest()
     if (isProtected(this.current.list)) throw new StreamError(streamFailure('protected', 'its keys need a licence'))
   }
 

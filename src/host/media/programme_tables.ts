@@ -190,7 +190,7 @@ const descriptors = { registration: 0x05, language: 0x0a, teletext: 0x56, subtit
 
 type KindAndMime = readonly [kind: ElementaryStream['kind'], mime: string]
 
-/** The kinds of tracks, by the type in their entry (stream_type). `coded_picture.ts` has more about each picture codec. */
+/** The kinds of tracks, by the type in their entry (stream_type). `coded_picture.ts` knows the key frames of some. */
 const streamTypes: Readonly<Record<number, KindAndMime>> = {
   0x01: ['video', 'video/mpeg2'],
   0x02: ['video', 'video/mpeg2'],
