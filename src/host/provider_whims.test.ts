@@ -6,7 +6,7 @@ import { configureLogger } from '../core/log/logger.ts'
 import type { Playlist } from '../database/records.ts'
 import { EpgRefreshService } from '../features/epg/application/epg_refresh_service.ts'
 import { PlaylistRefreshes } from '../features/catalogue/application/playlist_refreshes.ts'
-import { PlaylistActions } from '../features/catalogue/application/playlist_actions.ts'
+import { PlaylistManager } from '../features/catalogue/application/playlist_manager.ts'
 import { mountSmallDisk } from '../platform/node/fixture_disk.ts'
 import { fixtureRuntime } from '../platform/node/fixture_runtime.ts'
 import { readGuide } from './workers/read_guide.ts'
@@ -14,7 +14,7 @@ import { readGuide } from './workers/read_guide.ts'
 let provider: SampleProvider
 let disk: ReturnType<typeof mountSmallDisk>
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
-let repository: PlaylistActions
+let manager: PlaylistManager
 
 beforeEach(async () => {
   configureLogger({ print: () => {} })
@@ -22,7 +22,7 @@ beforeEach(async () => {
   disk = mountSmallDisk(128)
   runtime = await fixtureRuntime(disk?.folder)
   const guides = new EpgRefreshService(runtime, readGuide)
-  repository = new PlaylistActions(runtime, new PlaylistRefreshes(runtime, guides))
+  manager = new PlaylistManager(runtime, new PlaylistRefreshes(runtime, guides))
 })
 afterEach(async () => {
   await provider.close()
@@ -87,8 +87,8 @@ test('what a user did survives a month of a provider’s whims, and a full disk'
     await addPlaylist(login),
   ]
   const refresh = async () => {
-    const outcomes = await Promise.allSettled(playlists.map((id) => repository.refreshPlaylist(id)))
-    for (const id of playlists) await repository.untilIdle(id)
+    const outcomes = await Promise.allSettled(playlists.map((id) => manager.refreshPlaylist(id)))
+    for (const id of playlists) await manager.untilIdle(id)
     return outcomes
   }
   await refresh()

@@ -13,7 +13,7 @@ import { EpgRefreshService } from '../../features/epg/application/epg_refresh_se
 import { StreamProbes } from '../../features/playback/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/catalogue/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/catalogue/application/playlist_refreshes.ts'
-import { PlaylistActions } from '../../features/catalogue/application/playlist_actions.ts'
+import { PlaylistManager } from '../../features/catalogue/application/playlist_manager.ts'
 import { PortalSync } from '../../features/portal/application/portal_sync.ts'
 import type { CatalogueServices } from '../../platform/contracts.ts'
 import { serveWorker } from '../../platform/node/worker_thread.ts'
@@ -44,7 +44,7 @@ serveWorker(async (runtime) => {
   const interrupted = await runtime.database.playlists.listIncomplete().catch(noneResumed)
   playlistImport.resume(interrupted ?? []).catch(noneResumed)
   return {
-    playlists: new PlaylistActions(runtime, refreshes, portal),
+    playlists: new PlaylistManager(runtime, refreshes, portal),
     playlistImport,
     portal,
     epgRefresh: guides,

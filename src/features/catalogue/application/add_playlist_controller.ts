@@ -23,7 +23,7 @@ import {
 } from './playlist_import.ts'
 import type { GuideRefresher, PlaylistRefreshes, RefreshReport } from './playlist_refreshes.ts'
 import { PlaylistNotFound } from './playlist_refusals.ts'
-import { addPlaylist, getPlaylist, refreshFirst, type PlaylistDraft } from './playlist_actions.ts'
+import { addPlaylist, getPlaylist, refreshFirst, type PlaylistDraft } from './playlist_manager.ts'
 import { markForPortal, noPortal, type PortalSender } from './portal_marks.ts'
 import { whileWanted } from './while_wanted.ts'
 

@@ -7,7 +7,7 @@ import type { ChannelRow } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { importXtreamLive } from '../data/xtream_import.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
-import { getPlaylist, insertPlaylist, refreshFirst } from './playlist_actions.ts'
+import { getPlaylist, insertPlaylist, refreshFirst } from './playlist_manager.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>

@@ -1,7 +1,7 @@
 import { defaultUserAgent, UserAgentPresets } from '../../../core/network/request_headers.ts'
 import { withScheme } from '../../../core/network/server_address.ts'
 import { nameOrHost, readListAddress, readLogin } from '../xtream_address.ts'
-import type { PlaylistDraft } from './playlist_actions.ts'
+import type { PlaylistDraft } from './playlist_manager.ts'
 
 /** The form for a new account, as the user is filling it in. */
 export interface XtreamFormValue extends FormValue {

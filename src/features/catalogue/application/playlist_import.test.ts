@@ -20,7 +20,7 @@ import {
 } from './playlist_import_state.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { PlaylistLimitReached } from './playlist_refusals.ts'
-import { addPlaylist, PlaylistActions, type PlaylistDraft } from './playlist_actions.ts'
+import { addPlaylist, PlaylistManager, type PlaylistDraft } from './playlist_manager.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -135,7 +135,7 @@ function startAgain(http = runtime.http) {
   const started = { ...runtime, http }
   const refreshes = new PlaylistRefreshes(started, finishedGuide)
   controller = new AddPlaylistController(started, refreshes, finishedGuide, undefined, [1])
-  return new PlaylistActions(started, refreshes)
+  return new PlaylistManager(started, refreshes)
 }
 
 test.each([
@@ -158,11 +158,11 @@ test.each([
     await until(() => countAsked(second) === (first === second ? 2 : 1))
 
     provider.faults.clear()
-    const actions = startAgain()
+    const manager = startAgain()
     await controller.resume(await playlists.listIncomplete())
     expect([countAsked(second), await countAll(id!), await playlists.listIncomplete()]).toEqual([2, third, []])
-    await actions.refreshPlaylist(id!)
-    await actions.untilIdle(id!)
+    await manager.refreshPlaylist(id!)
+    await manager.untilIdle(id!)
     expect(await countAll(id!)).toEqual([80, 60, 20])
     await playlists.softDelete(id!)
     await Promise.all(ended)
@@ -188,11 +188,11 @@ test.each(['channels', 'movies', 'series', 'epg'] as const)(
 
     provider.faults.clear()
     const before = provider.requests.length
-    const actions = startAgain()
+    const manager = startAgain()
     await controller.resume(await playlists.listIncomplete())
     expect(provider.requests.length).toBe(before)
-    await actions.refreshPlaylist(id)
-    await actions.untilIdle(id)
+    await manager.refreshPlaylist(id)
+    await manager.untilIdle(id)
     expect(await countAll(id)).toEqual([80, 60, 20])
   },
 )

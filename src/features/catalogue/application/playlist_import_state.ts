@@ -4,7 +4,7 @@ import { failed, loading } from '../../../core/state/async.ts'
 import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
 import { followWorker } from '../../../core/state/sources.ts'
 import { noProgress, unpackImport, type PlaylistImport } from './playlist_import.ts'
-import type { PlaylistDraft } from './playlist_actions.ts'
+import type { PlaylistDraft } from './playlist_manager.ts'
 
 /** The page's view of the import, which runs in the `catalogue` worker. A reloaded page gets it again. */
 const shownImport = state('shownImport', (ref: Ref<PlaylistImport>): PlaylistImport => {

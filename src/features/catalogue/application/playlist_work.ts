@@ -1,10 +1,10 @@
 import { catalogueService } from '../../../platform/services.ts'
 import type { AddPlaylistController } from './add_playlist_controller.ts'
-import type { PlaylistActions } from './playlist_actions.ts'
+import type { PlaylistManager } from './playlist_manager.ts'
 
 declare module '../../../platform/contracts.ts' {
   interface CatalogueServices {
-    playlists: PlaylistActions
+    playlists: PlaylistManager
     playlistImport: AddPlaylistController
   }
 }

@@ -4,7 +4,7 @@ import { data } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import type { Playlist } from '../../../database/records.ts'
-import type { PlaylistActions } from '../../catalogue/application/playlist_actions.ts'
+import type { PlaylistManager } from '../../catalogue/application/playlist_manager.ts'
 import { effectivePlaylistId, playlistList } from '../../library/application/playlist_state.ts'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { dismissExpiryNotice, playlistExpiryBanner } from '../../playlists/application/expiry_notice.ts'
@@ -55,7 +55,7 @@ test('each playlist is refreshed until all is in, tells what is new, and a secon
   let selected = 1
   const rest = Promise.withResolvers<void>()
   const refreshPlaylist = vi.fn(async () => ({ newChannels: 3, newCategories: 1 }))
-  const work = { refreshPlaylist, untilIdle: () => rest.promise } as unknown as PlaylistActions
+  const work = { refreshPlaylist, untilIdle: () => rest.promise } as unknown as PlaylistManager
   const c = new Container()
     .override(effectivePlaylistId, () => data(selected))
     .override(playlistWork, () => work as never)

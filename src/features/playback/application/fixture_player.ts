@@ -12,7 +12,7 @@ import type { NewChannel, RecordingRow } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import type { CastMedia, CastSession } from '../../../platform/contracts.ts'
 import type { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
-import { PlaylistActions } from '../../catalogue/application/playlist_actions.ts'
+import { PlaylistManager } from '../../catalogue/application/playlist_manager.ts'
 import { mainEngineFactory, previewEngineFactory, type EngineFactory } from './engines.ts'
 import { FakeEngine } from './fake_engine.ts'
 import type { PlaybackSource } from './playback_source.ts'
@@ -75,7 +75,7 @@ export async function fixturePlayer() {
     .override(platform, () => services as never)
     .override(appDatabase, () => db)
     .override(settingsStore, () => settings)
-    .override(catalogue, () => ({ playlists: new PlaylistActions(runtime, {} as PlaylistRefreshes) }) as never)
+    .override(catalogue, () => ({ playlists: new PlaylistManager(runtime, {} as PlaylistRefreshes) }) as never)
     .override(mainEngineFactory, factory)
     .override(previewEngineFactory, factory)
 

@@ -11,7 +11,7 @@ import { messageContext } from '../../../ui/message_context.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { accountEnd } from '../../catalogue/account_end.ts'
 import { XtreamAccountEnded } from '../../catalogue/import_errors.ts'
-import type { XtreamUserInfo } from '../../catalogue/application/playlist_actions.ts'
+import type { XtreamUserInfo } from '../../catalogue/application/playlist_manager.ts'
 import styles from './connection_test_card.module.css'
 
 /** Tells whether the login that is being typed works. */

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { isXtreamFormComplete, xtreamDraft, type XtreamFormValue } from '../../catalogue/application/playlist_drafts.ts'
-import type { XtreamUserInfo } from '../../catalogue/application/playlist_actions.ts'
+import type { XtreamUserInfo } from '../../catalogue/application/playlist_manager.ts'
 
 /**
  * The test of the login that the user types. `outcome` is null until the login has been tried as it now stands in the

@@ -9,7 +9,7 @@ import type { Playlist } from '../../../database/records.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
-import { PlaylistActions } from '../../catalogue/application/playlist_actions.ts'
+import { PlaylistManager } from '../../catalogue/application/playlist_manager.ts'
 import { PortalSync } from './portal_sync.ts'
 
 let provider: SampleProvider
@@ -31,14 +31,14 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   vi.useRealTimers()
-  for (const { id } of await rows()) await actions.untilIdle(id)
+  for (const { id } of await rows()) await manager.untilIdle(id)
   await portal.close()
   await provider.close()
   await runtime[Symbol.asyncDispose]()
 })
 
 let sync: PortalSync
-let actions: PlaylistActions
+let manager: PlaylistManager
 /** The portal's lists arrive once this has resolved. */
 let listsMayArrive: Promise<void>
 /** Begins anew, as after a restart of the program. */
@@ -52,7 +52,7 @@ function begin(address: string | null = portal.address, longestWaitMs?: number) 
     return response
   }
   sync = new PortalSync({ ...runtime, http }, refreshes, address, { wait: async () => {}, longestWaitMs })
-  actions = new PlaylistActions(runtime, refreshes, sync)
+  manager = new PlaylistManager(runtime, refreshes, sync)
 }
 
 const login = () => ({ host: provider.address, username: 'demo', password: 'demo' })
@@ -83,8 +83,8 @@ const passHoldBack = (id: number) =>
 test('without an address nothing is marked or sent', async () => {
   begin(null)
   const id = await addLocal({ remoteSource: 'portal', remoteId: 7 })
-  await actions.renamePlaylist(id, 'New')
-  await actions.softDeletePlaylist(id)
+  await manager.renamePlaylist(id, 'New')
+  await manager.softDeletePlaylist(id)
   await sync.pullServerPlaylists()
   expect(await rowOf(id)).toMatchObject({ pendingOp: null })
   expect(portal.requests).toEqual([])
@@ -95,16 +95,16 @@ test('what changes on the device reaches the portal, and no log line holds a log
   expect(await sync.queueLocalPlaylistsForWeb()).toBe(1)
   await settled()
   expect(device.entries).toMatchObject([{ name: 'TV', username: 'demo' }])
-  await actions.renamePlaylist(id, 'Television')
+  await manager.renamePlaylist(id, 'Television')
   await vi.waitUntil(() => listed()[0] === 'Television')
   await settled()
 
-  await actions.softDeletePlaylist(id)
+  await manager.softDeletePlaylist(id)
   await sync.requestRun()
-  await actions.restorePlaylist(id)
+  await manager.restorePlaylist(id)
   await sync.requestRun()
   expect(portal.requests.filter((request) => request.startsWith('DELETE'))).toEqual([])
-  await actions.softDeletePlaylist(id)
+  await manager.softDeletePlaylist(id)
   await passHoldBack(id)
   await sync.requestRun()
   expect(listed()).toEqual([])
@@ -138,7 +138,7 @@ test("a reseller's new password arrives though he refuses the user's new name", 
   const { id, entry } = await addShared()
   portal.change(entry, { manage_source: 'reseller' })
   await sync.pullServerPlaylists()
-  await actions.renamePlaylist(id, 'Mine')
+  await manager.renamePlaylist(id, 'Mine')
   await sync.requestRun()
   portal.change(entry, { name: 'His', password: 'new' })
   await sync.pullServerPlaylists()
@@ -162,32 +162,32 @@ test('a deletion that the portal never hears of is purged after some weeks, and 
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
   portal.faults.add('unavailable')
   await playlists.softDelete(id, daysAgo(20), 'delete')
-  await actions.purgeSoftDeleted(daysAgo(7))
+  await manager.purgeSoftDeleted(daysAgo(7))
   expect(await channels.countChannels(id)).toBe(80)
   await playlists.updatePlaylist(id, { deletedAt: daysAgo(30) })
-  await actions.purgeSoftDeleted(daysAgo(7))
+  await manager.purgeSoftDeleted(daysAgo(7))
   expect(await channels.countChannels(id)).toBe(0)
   await sync.pullServerPlaylists().catch(() => {})
   portal.faults.clear()
   await sync.pullServerPlaylists()
   expect([await names(), listed()]).toEqual([[], []])
-  await actions.purgeSoftDeleted(daysAgo(7))
+  await manager.purgeSoftDeleted(daysAgo(7))
   expect(await rowOf(id)).toBeNull()
 
   // The portal's address has been taken out of the settings.
   const left = await addLocal({ remoteSource: 'portal', remoteId: entry.id })
   await playlists.softDelete(left, daysAgo(8), 'delete')
   begin(null)
-  await actions.purgeSoftDeleted(daysAgo(7))
+  await manager.purgeSoftDeleted(daysAgo(7))
   expect(await rowOf(left)).toBeNull()
 })
 
 test('a change that waits outlives a deletion that is undone', async () => {
   const { id } = await addShared()
   portal.faults.add('unavailable')
-  await actions.renamePlaylist(id, 'Renamed')
-  await actions.softDeletePlaylist(id)
-  await actions.restorePlaylist(id)
+  await manager.renamePlaylist(id, 'Renamed')
+  await manager.softDeletePlaylist(id)
+  await manager.restorePlaylist(id)
   portal.faults.clear()
   begin()
   await sync.pullServerPlaylists()
@@ -198,7 +198,7 @@ test('what changes on the web arrives, with an import only where the content is 
   const local = await addLocal({ name: 'Mine' })
   const { id, entry } = await addShared()
   const imports = () => provider.requests.filter(({ path }) => path.includes('get_live_streams')).length
-  await actions.untilIdle(id)
+  await manager.untilIdle(id)
   expect(imports()).toBe(1)
   portal.change(entry, { name: 'Renamed' })
   await sync.pullServerPlaylists()
@@ -221,7 +221,7 @@ test('what changes on the web arrives, with an import only where the content is 
   await vi.waitUntil(
     async () => (await rowOf(id))?.remoteUpdatedAt?.toISOString().slice(0, 19) === entry.updated_at.slice(0, 19),
   )
-  await actions.untilIdle(id)
+  await manager.untilIdle(id)
   expect([(await rowOf(id))?.host, imports()]).toEqual([host, 2])
   const found = await channels.findById(channel!.id)
   expect(found).toMatchObject({ isFavorite: true, customName: 'My own' })
@@ -245,7 +245,7 @@ test('a new playlist from the web comes with what its provider wants to hear', a
 test('where both sides change a playlist, the device wins', async () => {
   const { id, entry } = await addShared()
   portal.faults.add('unavailable')
-  await actions.renamePlaylist(id, 'Here')
+  await manager.renamePlaylist(id, 'Here')
   portal.change(entry, { name: 'There' })
   portal.faults.clear()
   await sync.pullServerPlaylists()
@@ -263,7 +263,7 @@ test('a playlist that was deleted on the web goes with what it records, though i
     ...times,
   })
   device.entries.length = 0
-  await actions.renamePlaylist(id, 'New')
+  await manager.renamePlaylist(id, 'New')
   await vi.waitUntil(async () => (await rowOf(id))?.deletedAt)
   expect((await recordings.findById(running))!.cancelRequestedAt).not.toBeNull()
 })
@@ -275,7 +275,7 @@ test('a list fetched before a change was sent does not undo it', async () => {
   portal.requests.length = 0
   const pull = sync.pullServerPlaylists()
   await vi.waitUntil(() => portal.requests.at(-1) === 'GET /playlists')
-  await actions.renamePlaylist(id, 'Here')
+  await manager.renamePlaylist(id, 'Here')
   held.resolve()
   await pull
   await settled()
@@ -297,7 +297,7 @@ for (const { fault, edit, here, there, waits = false } of [
     const { id, entry } = await addShared()
     if (edit) Object.assign(entry, edit)
     else portal.faults.add(fault)
-    await actions.renamePlaylist(id, 'New')
+    await manager.renamePlaylist(id, 'New')
     await sync.requestRun().catch(() => {})
     await vi.waitUntil(async () => ((await rowOf(id))?.pendingOp !== null) === waits)
     await vi.waitUntil(async () => String(await names()) === String(here))
@@ -335,7 +335,7 @@ test('a database that came from another device keeps its playlists, and stays li
   other.entries.push(deleted)
   begin()
   const second = (await rows()).find(({ remoteId }) => remoteId === renamed.id)!
-  await actions.renamePlaylist(second.id, 'Mine')
+  await manager.renamePlaylist(second.id, 'Mine')
   await sync.pullServerPlaylists()
   await sync.pullServerPlaylists()
   expect(await names()).toEqual(['Web', 'Mine', 'Third'])
@@ -370,7 +370,7 @@ test('what the portal could not take is sent again some minutes later', async ()
   // The device has no key yet, and gets none while the portal is out of order.
   await changeWhileOutOfOrder(() => sync.queueLocalPlaylistsForWeb())
   expect(listed()).toEqual(['TV'])
-  await changeWhileOutOfOrder(() => actions.renamePlaylist(id, 'New'))
+  await changeWhileOutOfOrder(() => manager.renamePlaylist(id, 'New'))
   expect(listed()).toEqual(['New'])
 })
 
@@ -394,7 +394,7 @@ test('what changed on the web arrives some minutes after the network, but a refu
 
 test('a deletion from before the clock was set back is due', async () => {
   const { id } = await addShared()
-  await actions.softDeletePlaylist(id)
+  await manager.softDeletePlaylist(id)
   await runtime.database.playlists.updatePlaylist(id, { pendingSince: new Date(Date.now() + 40 * 86_400_000) })
   await sync.requestRun()
   expect(listed()).toEqual([])
@@ -424,7 +424,7 @@ test('two checks at once are one, and end when the content is there', async () =
 test('a check fails with what stopped the sending, or with the playlist that could not be loaded', async () => {
   const { id, entry } = await addShared()
   portal.faults.add('readOnly')
-  await actions.renamePlaylist(id, 'New')
+  await manager.renamePlaylist(id, 'New')
   await expect(sync.checkNow(() => {})).rejects.toMatchObject({ name: 'PortalApiException', code: 'server_error' })
   portal.faults.clear()
   await sync.checkNow(() => {})
@@ -494,7 +494,7 @@ test('what the user asks for waits for nothing that runs by itself, and that beg
   const { id } = await addShared()
   portal.faults.add('silent')
   const asked = (request: string) => vi.waitUntil(() => portal.requests.at(-1)?.startsWith(request))
-  await actions.renamePlaylist(id, 'Renamed')
+  await manager.renamePlaylist(id, 'Renamed')
   await asked('PATCH')
   const change = new AbortController()
   const changed = sync.rotateKey(change.signal)
@@ -549,7 +549,7 @@ test('what a restart interrupts is fetched again: films that were on their way, 
   const asked = (what: string) => provider.requests.filter(({ path }) => path.includes(what)).length
   await vi.waitUntil(() => asked('get_vod_streams') === 3)
   const last = (await rows())[3]!
-  await actions.renamePlaylist(last.id, 'Renamed')
+  await manager.renamePlaylist(last.id, 'Renamed')
   await settled()
 
   provider.faults.answer = FaultSwitches.prototype.answer

@@ -164,7 +164,7 @@ export class PortalSync implements PortalSender {
     return { sent, refreshes: wanted.map((one) => this.#refreshes.refresh(one)) }
   }
 
-  /** Sends a playlist to the portal at once. Null if the playlist was deleted, or if it was queued or sent before. */
+  /** Sends a playlist to the portal at once. Null without a portal, or if it isn't a new playlist. */
   async savePlaylist(id: number): Promise<SavedToPortal | null> {
     const { database } = this.#runtime
     if (!this.isOn || !(await markForPortal(database, id))) return null

@@ -4,7 +4,7 @@ import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { connectionFingerprint } from '../../catalogue/application/connection_fingerprint.ts'
 import type { DecideForm, PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
 import { PlaylistNotFound } from '../../catalogue/application/playlist_refusals.ts'
-import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_actions.ts'
+import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_manager.ts'
 import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
 import type { WantedRefresh } from './server_playlists.ts'
 

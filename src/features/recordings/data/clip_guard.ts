@@ -4,8 +4,8 @@ import type { RecordingFile } from './recording_files.ts'
 const mostClipMs = 70_000
 
 /**
- * Keeps clips out of a recording: some providers send one in place of a refusal, such as "too many connections". A clip
- * is removed from the file once the next connection has brought the same again, and nothing else. A channel that breaks
+ * Keeps clips out of a recording: some providers send one in place of a refusal, such as "too many connections". A part of
+ * the file counts as a clip once the next connection has brought the same again, and nothing else. A channel that breaks
  * off again and again sends something new each time.
  */
 export class ClipGuard {

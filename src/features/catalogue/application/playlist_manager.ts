@@ -48,7 +48,7 @@ const daysUntilPurge = 7
  * Does what the user does with playlists: refreshes, edits and deletes them, and tries their logins. Runs in the
  * `catalogue` worker. Screens read playlists from the database directly.
  */
-export class PlaylistActions {
+export class PlaylistManager {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
   readonly #portal: PortalSender

@@ -11,11 +11,11 @@ import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamAuthException, XtreamServerException } from '../import_errors.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { PlaylistLocked, PlaylistNotFound } from './playlist_refusals.ts'
-import { getPlaylist, PlaylistActions, refreshFirst } from './playlist_actions.ts'
+import { getPlaylist, PlaylistManager, refreshFirst } from './playlist_manager.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
-let actions: PlaylistActions
+let manager: PlaylistManager
 let refreshedGuides: number[]
 
 beforeEach(async () => {
@@ -29,7 +29,7 @@ beforeEach(async () => {
       return { channelsImported: 0, programmesImported: 0 }
     },
   }
-  actions = new PlaylistActions(runtime, new PlaylistRefreshes(runtime, guides))
+  manager = new PlaylistManager(runtime, new PlaylistRefreshes(runtime, guides))
 })
 afterEach(async () => {
   await provider.close()
@@ -50,13 +50,13 @@ test('a refresh brings the channels first, then the rest', async () => {
   const steps: string[] = []
   // The second refresh joins the first.
   const [report, joined] = await Promise.all([
-    actions.refreshPlaylist(id, (phase) => steps.push(phase)),
-    actions.refreshPlaylist(id),
+    manager.refreshPlaylist(id, (phase) => steps.push(phase)),
+    manager.refreshPlaylist(id),
   ])
   expect(report).toMatchObject({ channelsAdded: 80, newChannels: 80, categoriesAdded: 8 })
   expect(joined).toBe(report)
   expect(steps).toEqual(['loading_live_categories', 'loading_channels', 'writing_channels'])
-  await actions.untilIdle(id)
+  await manager.untilIdle(id)
   expect(await runtime.database.movies.countMovies(id)).toBe(60)
   expect(await runtime.database.series.countSeries(id)).toBe(20)
   expect(refreshedGuides).toEqual([id])
@@ -69,7 +69,7 @@ test('a refresh brings the channels first, then the rest', async () => {
     accountMaxConnections: 5,
     accountIsTrial: false,
   })
-  await expect(actions.refreshPlaylist(99)).rejects.toThrow(PlaylistNotFound)
+  await expect(manager.refreshPlaylist(99)).rejects.toThrow(PlaylistNotFound)
 })
 
 test('where the content came from tells where its pictures may come from, whatever its server is called', async () => {
@@ -88,25 +88,25 @@ test('where the content came from tells where its pictures may come from, whatev
 test('a refresh with other connection details ends the running one, and serves all who wait', async () => {
   const id = await addPlaylist()
   provider.faults.set('stalledBody', { only: 'get_live_streams', times: 1 })
-  const first = actions.refreshPlaylist(id)
+  const first = manager.refreshPlaylist(id)
   await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
-  await actions.updateNetworkSettings(id, { Referer: 'http://tv' }, 'Kodi 21')
-  const second = actions.refreshPlaylist(id)
-  await actions.updateNetworkSettings(id, { Referer: 'http://other' }, '')
-  const third = actions.refreshPlaylist(id)
+  await manager.updateNetworkSettings(id, { Referer: 'http://tv' }, 'Kodi 21')
+  const second = manager.refreshPlaylist(id)
+  await manager.updateNetworkSettings(id, { Referer: 'http://other' }, '')
+  const third = manager.refreshPlaylist(id)
   expect((await Promise.all([first, second, third])).map(({ newChannels }) => newChannels)).toEqual([80, 80, 80])
   const requests = provider.requests.filter(({ path }) => path.includes('get_live_streams'))
   expect(requests.at(-1)!.headers.referer).toBe('http://other')
-  await actions.untilIdle(id)
+  await manager.untilIdle(id)
   expect(refreshedGuides).toEqual([id])
 })
 
 test('a playlist deleted while it is refreshed stays as it was', async () => {
   const id = await addPlaylist()
   provider.faults.set('stalledBody', { only: 'get_live_streams' })
-  const refresh = actions.refreshPlaylist(id)
+  const refresh = manager.refreshPlaylist(id)
   await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
-  await actions.softDeletePlaylist(id)
+  await manager.softDeletePlaylist(id)
   expect(await refresh).toMatchObject({ channelsAdded: 0 })
   expect(await runtime.database.channels.countChannels(id)).toBe(0)
   expect(refreshedGuides).toEqual([])
@@ -121,11 +121,11 @@ test.each(['deleted', 'left for another one'])('no more logos are fetched of a p
     await untilAborted(signal)
   }
   Object.assign(runtime.platform.images, { prefetchLogo })
-  await actions.refreshPlaylist(id)
-  await actions.untilIdle(id)
+  await manager.refreshPlaylist(id)
+  await manager.untilIdle(id)
   const signal = await asked.promise
   expect(signal.aborted).toBe(false)
-  if (how === 'deleted') await actions.softDeletePlaylist(id)
+  if (how === 'deleted') await manager.softDeletePlaylist(id)
   else await playlists.updatePlaylist(other, { lastUsedAt: new Date(now.getTime() + 5000) })
   await untilAborted(signal)
 })
@@ -133,15 +133,15 @@ test.each(['deleted', 'left for another one'])('no more logos are fetched of a p
 test('a connection is only changed when it works', async () => {
   const account = await addPlaylist()
   const login = { host: ` ${provider.address} `, username: 'demo', password: 'wrong' }
-  await expect(actions.updateConnection(account, login)).rejects.toThrow(XtreamAuthException)
+  await expect(manager.updateConnection(account, login)).rejects.toThrow(XtreamAuthException)
   expect((await rowOf(account))?.password).toBe('demo')
-  expect(await actions.updateConnection(account, { ...login, password: ' demo' })).toMatchObject({
+  expect(await manager.updateConnection(account, { ...login, password: ' demo' })).toMatchObject({
     status: 'Active',
   })
   expect(await rowOf(account)).toMatchObject({ host: provider.address, password: 'demo' })
   // The login works, and only the list is refused. That is no refused login, so the change is stored.
   provider.faults.set('refusedLogin', { only: 'get_live' })
-  await expect(actions.updateConnection(account, { ...login, password: 'demo' })).rejects.toMatchObject({
+  await expect(manager.updateConnection(account, { ...login, password: 'demo' })).rejects.toMatchObject({
     name: 'Error',
     cause: expect.any(XtreamAuthException),
   })
@@ -151,29 +151,29 @@ test('a connection is only changed when it works', async () => {
   // The second edit begins while the address from the first one is stored.
   provider.faults.set('slow', { only: 'nowhere', seconds: 0.2 })
   const editTo = (path: string) =>
-    expect(actions.updateConnection(list, { m3uUrl: `${provider.address}/${path}` })).rejects.toThrow('HTTP 404')
+    expect(manager.updateConnection(list, { m3uUrl: `${provider.address}/${path}` })).rejects.toThrow('HTTP 404')
   const first = editTo('nowhere')
   await vi.waitUntil(() => requestsFor('nowhere') > 0)
   await Promise.all([first, editTo('nothing')])
   expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
-  await expect(actions.updateConnection(list, { m3uUrl: `${provider.address}/nowhere` })).rejects.toThrow('HTTP 404')
+  await expect(manager.updateConnection(list, { m3uUrl: `${provider.address}/nowhere` })).rejects.toThrow('HTTP 404')
   expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
-  await expect(actions.updateConnection(list, { m3uUrl: ' ' })).rejects.toThrow('Playlist URL is required')
+  await expect(manager.updateConnection(list, { m3uUrl: ' ' })).rejects.toThrow('Playlist URL is required')
   const withLogin = `${provider.address}/get.php?username=demo&password=demo`
-  expect(await actions.updateConnection(list, { m3uUrl: withLogin })).toMatchObject({ username: 'demo' })
+  expect(await manager.updateConnection(list, { m3uUrl: withLogin })).toMatchObject({ username: 'demo' })
   expect((await rowOf(list))?.m3uUrl).toBe(withLogin)
-  await Promise.all([account, list].map((id) => actions.untilIdle(id)))
+  await Promise.all([account, list].map((id) => manager.untilIdle(id)))
 })
 
 test('a login is tried with the user agent of its form, until the user leaves that', async () => {
   const login = { host: provider.address, username: 'demo', password: 'demo' }
   const draft = { name: 'TV', kind: 'xtream', ...login, m3uUrl: null, userAgent: 'Kodi 21', epgUrl: null } as const
-  await actions.testXtreamCredentials(draft)
+  await manager.testXtreamCredentials(draft)
   expect(provider.requests.map(({ headers }) => headers['user-agent'])).toEqual([expect.stringMatching(/^Kodi/)])
 
   provider.faults.set('slow', { seconds: 60 })
   const leaving = new AbortController()
-  const trial = actions.testXtreamCredentials(draft, leaving.signal).catch(String)
+  const trial = manager.testXtreamCredentials(draft, leaving.signal).catch(String)
   await vi.waitUntil(() => provider.requests.length > 1)
   leaving.abort()
   expect(await trial).toContain('cancelled')
@@ -182,10 +182,10 @@ test('a login is tried with the user agent of its form, until the user leaves th
 test('a playlist that the portal locks stays as it is', async () => {
   const id = await addPlaylist({ remoteLocked: true })
   for (const change of [
-    actions.renamePlaylist(id, 'Mine'),
-    actions.softDeletePlaylist(id),
-    actions.updateNetworkSettings(id, {}, ''),
-    actions.updateConnection(id, { host: 'http://host', username: 'a', password: 'b' }),
+    manager.renamePlaylist(id, 'Mine'),
+    manager.softDeletePlaylist(id),
+    manager.updateNetworkSettings(id, {}, ''),
+    manager.updateConnection(id, { host: 'http://host', username: 'a', password: 'b' }),
   ]) {
     await expect(change).rejects.toThrow(PlaylistLocked)
   }
@@ -196,8 +196,8 @@ test('deleted playlists can come back for seven days', async () => {
   const { playlists, channels, recordings } = runtime.database
   const ids = await Promise.all([1, 2, 3, 4].map(() => addPlaylist()))
   const [young, old, recorded, interrupted] = ids as [number, number, number, number]
-  await actions.refreshPlaylist(old)
-  await actions.untilIdle(old)
+  await manager.refreshPlaylist(old)
+  await manager.untilIdle(old)
   await runtime.database.transaction(({ connection }) =>
     connection.exec(`INSERT INTO recordings (playlist_id, channel_name_at_record_time, scheduled_start_at, scheduled_end_at, status, file_path)
       VALUES (${old}, 'One', 1, 2, 'completed', '1.ts'), (${recorded}, 'One', 1, 2, 'running', NULL);
@@ -208,14 +208,14 @@ test('deleted playlists can come back for seven days', async () => {
   const cutoff = new Date(Date.now() - 7 * day)
   for (const id of ids) await playlists.softDelete(id, new Date(Date.now() - (id === young ? 6 : 8) * day))
   await playlists.updatePlaylist(interrupted, { purgeStartedAt: now })
-  expect(await actions.restorePlaylist(interrupted)).toBe(false)
+  expect(await manager.restorePlaylist(interrupted)).toBe(false)
   const { settings } = runtime
   await Promise.all([old, young].map((id) => settings.set(`liveTv.selectedCategory.${id}`, 'all')))
   const bytes = async () => (await stat(join(runtime.folder, 'test.sqlite'))).size
   await runtime.database.checkpoint()
   const bytesBefore = await bytes()
 
-  expect(await actions.purgeSoftDeleted(cutoff)).toBe(2)
+  expect(await manager.purgeSoftDeleted(cutoff)).toBe(2)
   expect(await bytes()).toBeLessThan(bytesBefore / 2)
   expect(settings.keysOfPlaylists().map(({ playlistId }) => playlistId)).toEqual([young])
   expect(await Promise.all(ids.map(async (id) => (await rowOf(id)) !== null))).toEqual([true, false, true, false])
@@ -227,8 +227,8 @@ test('deleted playlists can come back for seven days', async () => {
     ),
   ).toEqual([['1.ts']])
 
-  expect(await actions.restorePlaylist(young)).toBe(true)
-  expect(await actions.restorePlaylist(old)).toBe(false)
+  expect(await manager.restorePlaylist(young)).toBe(true)
+  expect(await manager.restorePlaylist(old)).toBe(false)
   expect((await playlists.selectLivePlaylists()).map(({ id }) => id)).toEqual([young])
 })
 
@@ -237,17 +237,17 @@ test('the channels of a link come first; if that is interrupted, the next refres
   const id = await addPlaylist({ kind: 'm3u_url', host: null, username: null, password: null, m3uUrl })
   provider.faults.set('otherServer')
   provider.faults.set('stalledBody', { only: 'get.php' })
-  const interrupted = actions.refreshPlaylist(id)
+  const interrupted = manager.refreshPlaylist(id)
   await vi.waitUntil(() => runtime.database.channels.countChannels(id))
   expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: null })
-  await actions.softDeletePlaylist(id)
+  await manager.softDeletePlaylist(id)
   await interrupted.catch(() => {}) // fails, as the playlist was deleted meanwhile
-  await actions.restorePlaylist(id)
+  await manager.restorePlaylist(id)
 
   provider.faults.clear('stalledBody')
   // Although only channels are asked for, the rest of the first import comes too.
-  await actions.refreshPlaylist(id, undefined, false)
-  await actions.untilIdle(id)
+  await manager.refreshPlaylist(id, undefined, false)
+  await manager.untilIdle(id)
   expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: expect.any(Date) })
   expect(await runtime.database.movies.countMovies(id)).toBe(60)
   expect(refreshedGuides).toEqual([id])
