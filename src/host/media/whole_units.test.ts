@@ -51,6 +51,17 @@ test.each([
   expect(frames.match(/^0,/gm)).toHaveLength(count)
 })
 
+test('where the beginning of a piece of sound is lost, nothing of it comes', () => {
+  const isSound = (packet: Buffer) => (packet.readUInt16BE(1) & 0x1fff) === 0x101
+  const sound = packets.filter(isSound)
+  const starts = sound.flatMap((packet, i) => ((packet[1]! & 0x40) !== 0 ? i : []))
+  const input = passed(packets.filter((packet) => packet !== sound[starts[1]!]))
+  const come = Array.from({ length: input.length / packetBytes }, (_, i) => input.subarray(i * packetBytes)).filter(
+    isSound,
+  )
+  expect(come).toHaveLength(sound.length - (starts[2]! - starts[1]!))
+})
+
 test('after a change of codec under the same number, a loss costs no more than before', () => {
   const isLost = new Set(pictures[3]!.slice(4, 5))
   const encoding = '-v error -f lavfi -i testsrc2=s=320x180:r=25 -t 0.2 -c:v mpeg2video -f mpegts -'

@@ -106,8 +106,10 @@ export class WholeUnits {
       this.#complete(to)
       this.#missesPicture = true
     }
-    // The beginning of the present unit is among the lost packets.
-    if (!starts) this.#isOpen = this.#isBroken = true
+    if (starts) return
+    // The beginning of the present unit is among the lost packets, and its length, too.
+    this.#isOpen = this.#isBroken = true
+    this.#declaredBytes = 0
   }
 
   get #isPicture() {
