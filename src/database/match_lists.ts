@@ -82,7 +82,8 @@ const pauseCount = 1000
 
 /**
  * How old rows are found for entries that have changed, the surest ways first. A pair that is found stays, and later
- * steps see only what is left. In doubt, an entry counts as new: a mark on the wrong film is worse than a lost one.
+ * steps see only what is left. In doubt, an entry counts as new: a mark on the wrong film is worse than a lost one. So
+ * `OldRowSearch.run` refuses some pairs in each step, for example if copies in other categories show that the titles differ.
  *
  * For example, `{ same: ['name', 'guide'] }` pairs an old row and an entry if no others have their name and guide id.
  */
@@ -93,7 +94,7 @@ const steps: readonly Step[] = [
   {
     only: 'channels',
     same: ['number', 'category', 'guide'],
-    when: (search) => search.areNumbersSteady,
+    when: (search) => search.isMostlySame,
     if: (_, entry, search) => search.hasNewName(entry),
   },
   // Most names are unique. From their entries, `formerNumber` learns how numbers have moved.
@@ -117,7 +118,7 @@ const steps: readonly Step[] = [
   // do, too.
   {
     same: ['formerNumber', 'category?'],
-    when: (search) => search.wasMostlySure,
+    when: (search) => search.wasLastStepSure,
     if: (old, entry, search) => search.mayBeRenamed(old, entry),
   },
 

@@ -64,7 +64,7 @@ export class OldRowSearch {
   #doubtfulCount = 0
 
   /** Whether most of the list has its old names and numbers, so that a number alone tells much. */
-  readonly areNumbersSteady: boolean
+  readonly isMostlySame: boolean
 
   constructor(
     olds: readonly OldTraits[],
@@ -92,7 +92,7 @@ export class OldRowSearch {
     this.#oldNames = new Set(byName.keys())
     this.#namesakes.set('name', groups)
     const most = olds.length * steadyShare
-    this.areNumbersSteady = unchanged.count + groups.filter(hasKeptNumber).length >= most
+    this.isMostlySame = unchanged.count + groups.filter(hasKeptNumber).length >= most
     this.#areAddressesSteady = missing ? !missing.isRenumbered : unchanged.versionCount >= most
   }
 
@@ -287,14 +287,14 @@ export class OldRowSearch {
   }
 
   /** Whether the step before has found most old rows, and had doubts in a few cases only. */
-  get wasMostlySure(): boolean {
+  get wasLastStepSure(): boolean {
     return this.#foundCount >= this.#oldCount * steadyShare && this.#doubtfulCount <= this.#foundCount * mostDoubtful
   }
 
   /** Whether the number of an old row is still that of the same title. */
   keepsNumber({ categoryId }: Candidate): boolean {
     if (this.#rules.missing?.isRenumbered) return false
-    if (this.areNumbersSteady) return true
+    if (this.isMostlySame) return true
     this.#steadyCategories ??= new Set(this.#findSteadyCategories())
     return this.#steadyCategories.has(categoryId)
   }

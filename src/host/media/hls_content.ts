@@ -15,7 +15,7 @@ import {
   withOneVariant,
 } from './hls_playlist.ts'
 import { liveSegments } from './hls_segments.ts'
-import { HlsSource } from './hls_source.ts'
+import { HlsSource, keyBytes } from './hls_source.ts'
 import { JumpWatch } from './jump_watch.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
@@ -27,11 +27,12 @@ import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
 import { TransportStreamReader } from './transport_stream.ts'
 
 /**
- * An HLS stream. `serve` answers whoever reads its playlists and segments. There are three ways to play it:
+ * An HLS stream. There are three ways to play it:
  *
- * - The browser's library, hls.js, reads the segments if it can play what they hold.
- * - Otherwise a channel whose segments can be joined is played as one stream, by `LiveContent`.
- * - Otherwise ffmpeg reads the segments and converts them (`HlsConversion`), mostly for films.
+ * - The browser's library, hls.js, reads the segments. It can't play some codecs, a second sound track inside the
+ *   segments, or jumps of the time that the playlist doesn't announce.
+ * - Then a channel whose segments can be joined is played as one stream, mostly through ffmpeg (`LiveContent`).
+ * - For all others, mostly films, ffmpeg reads the segments itself (`HlsConversion`).
  */
 export class HlsContent implements MediaContent {
   readonly #context: SessionContext
@@ -88,7 +89,7 @@ export class HlsContent implements MediaContent {
         if (!found) return
         this.#setTracks(found)
       }
-      // By now, the browser's library or ffmpeg has read a segment, so it is known what the segments hold.
+      // By now, the browser's library or ffmpeg has read a segment through `serve`, so it is known what they hold.
       if (this.#canBeOneStream) this.#live ??= this.#openLive()
     }
     // The browser has refused a segment as it came from the provider. It may play a copy by ffmpeg, so the picture isn't
@@ -110,7 +111,10 @@ export class HlsContent implements MediaContent {
     return this.#live?.bitrates() ?? this.#tracks.bitrates
   }
 
-  /** Answers with a playlist, segment or key. The request names its address at the provider. */
+  /**
+   * Answers with a playlist, segment or key. The request names its address at the provider. If it has a `run`, it comes
+   * from ffmpeg, otherwise from the browser's library.
+   */
   async serve({ headers }: IncomingMessage, response: ServerResponse, { searchParams }: URL, signal: AbortSignal) {
     const { address } = this.#context.request
     const url = searchParams.get('url') ?? address
@@ -174,18 +178,18 @@ export class HlsContent implements MediaContent {
     { url, firstByte, run }: { url: string; firstByte: number; run: string | null },
     signal: AbortSignal,
   ) {
-    const isPlain = beginsWithPackets(start)
-    const decipher = isPlain ? null : this.#source.decipherFor(url, firstByte)
+    const arePackets = beginsWithPackets(start)
+    const decipher = arePackets ? null : this.#source.decipherFor(url, firstByte)
     const newReader = () => (run === null ? new TransportStreamReader(null) : this.#conversion.readerFor(run))
-    const reader = isPlain || decipher ? newReader() : null
-    const passed = ['content-type', 'content-range', ...(isPlain ? [] : (['content-length'] as const))] as const
+    const reader = arePackets || decipher ? newReader() : null
+    const passed = ['content-type', 'content-range', ...(arePackets ? [] : (['content-length'] as const))] as const
     response.writeHead(
       answer.status,
       Object.fromEntries(passed.flatMap((name) => (answer.headers[name] ? [[name, answer.headers[name]]] : []))),
     )
     let { body }: { body: AsyncIterable<Uint8Array> } = answer
     if (run !== null) {
-      if (start.length > 16) this.#conversion.noteAnswer(null)
+      if (start.length > keyBytes) this.#conversion.noteAnswer(null)
       body = this.#source.measure(answer, url, firstByte, () => this.#conversion.stop())
     }
     let programme: Programme | null = null
@@ -195,10 +199,10 @@ export class HlsContent implements MediaContent {
         programme = reader.programme
         this.#takeTracks(tracksOfStream(programme, reader))
       }
-      if (!response.write(isPlain ? packets : chunk)) await once(response, 'drain', { signal })
+      if (!response.write(arePackets ? packets : chunk)) await once(response, 'drain', { signal })
     }
     const rest = reader?.end()
-    if (isPlain) response.write(rest)
+    if (arePackets) response.write(rest)
     // Stores the tracks once more, since the reader only knows their bit rates now.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
     const { list } = this.#source.current
@@ -209,7 +213,7 @@ export class HlsContent implements MediaContent {
 
   /**
    * Stores the tracks that a segment holds. If sound has segments of its own, its tracks are added to those of the
-   * picture.
+   * picture. Otherwise a segment without a picture changes nothing once a picture is known.
    */
   #takeTracks(found: Tracks) {
     if (this.#live) return
@@ -238,10 +242,10 @@ export class HlsContent implements MediaContent {
     else this.#context.announce()
   }
 
-  /** Lets the page play a transport stream from now on. For a film, this takes ffmpeg. */
+  /** Lets the page play a transport stream from now on, if the segments can be joined or ffmpeg is installed. */
   #leaveSegments() {
     if (this.#canBeOneStream) this.#live ??= this.#openLive()
-    else this.#isUnreadable = this.#hasFfmpeg
+    else if (this.#hasFfmpeg) this.#isUnreadable = true
     this.#context.announce()
   }
 

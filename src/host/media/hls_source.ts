@@ -10,6 +10,8 @@ import { peek } from './peek.ts'
 
 /** How long a segment must have been loading before we conclude from its speed how long the rest will take. */
 const leastMeasuredMs = 1500
+/** The length of a key for AES-128. Whatever else is fetched is longer. */
+export const keyBytes = 16
 /** For each provider whose line was too slow for a variant: how fast it was, and when. */
 const slowLines = new Map<string, { readonly bitsPerSecond: number; readonly atMs: number }>()
 /** How long a line counts as slow after its speed was measured. */
@@ -76,7 +78,7 @@ export class HlsSource {
   async *readSegment({ address: url, bytes, key }: HlsSegment): AsyncGenerator<Uint8Array> {
     const { client, signal } = this.#context
     if (key && !this.#keys.has(key.address)) {
-      this.#keys.set(key.address, Buffer.from(await readBytes(await client({ url: key.address, signal }), 16)))
+      this.#keys.set(key.address, Buffer.from(await readBytes(await client({ url: key.address, signal }), keyBytes)))
     }
     const headers = bytes ? { Range: `bytes=${bytes.start}-${bytes.start + bytes.length - 1}` } : undefined
     const answer = await client({ url, headers, signal })
@@ -93,7 +95,7 @@ export class HlsSource {
     const askedAt = performance.now()
     const asked = this.#context.client({ url, headers, signal }).then((answer) => peek(answer))
     const peeked = await asked.finally(() => (this.waitedMs += performance.now() - askedAt))
-    if (peeked.start.length === 16) this.#keys.set(url, peeked.start)
+    if (peeked.start.length === keyBytes) this.#keys.set(url, peeked.start)
     return peeked
   }
 

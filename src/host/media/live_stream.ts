@@ -1,7 +1,7 @@
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import { within } from '../../core/state/within.ts'
 import type { ElementaryStream, Programme } from './programme_tables.ts'
-import { hasUnknownPictures, TransportStreamReader } from './transport_stream.ts'
+import { awaitsKeyFrame, TransportStreamReader } from './transport_stream.ts'
 
 interface Piece {
   readonly packets: Buffer
@@ -30,9 +30,9 @@ const leastSpeed = 2
  * can start anew without another connection.
  */
 export class LiveStream {
-  /** How much of what was sent stays here for the next reader. */
+  /** How much of what was sent stays here, for a player or decoder that starts anew. */
   keptSeconds = 0
-  /** How long readers have waited for the provider. */
+  /** How long players and decoders have waited for the provider. */
   waitedMs = 0
   readonly reader = new TransportStreamReader()
   /** The kept pieces. The first one was sent already, and only tells where the others begin. */
@@ -157,7 +157,7 @@ export class LiveStream {
     if (!programme) return null
     const streams = programme.streams.filter((stream) => stream.kind === 'subtitle' || this.reader.hasSent(stream))
     if (this.#programme && areAlike(this.#programme.streams, streams)) return this.#programme
-    const isClear = streams.length === programme.streams.length && !streams.some(hasUnknownPictures)
+    const isClear = streams.length === programme.streams.length && !streams.some(awaitsKeyFrame)
     this.#unclearSince ??= seconds
     if (!isClear && seconds - this.#unclearSince < mostUnclearSeconds) return null
     this.#unclearSince = null

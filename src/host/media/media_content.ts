@@ -57,7 +57,7 @@ export interface SessionContext {
   readonly ownAddress: string
   readonly signal: AbortSignal
   tell(event: MediaEvent): void
-  /** Tells the page to play what `present` says now. */
+  /** Tells the page to play what `present` says now, unless it plays that already. */
   announce(): void
 }
 

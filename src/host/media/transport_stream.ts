@@ -37,7 +37,10 @@ export class TransportStreamReader {
   readonly #units = new Map<number, WholeUnits>()
   readonly #clock: StreamClock
 
-  /** The stream begins at the second `beginsAt`. With null it keeps its own times, which HLS segments need. */
+  /**
+   * The stream begins at the second `beginsAt`. With null it keeps the time at which it begins, since HLS segments belong
+   * together by their times. Later jumps are corrected in any case.
+   */
   constructor(beginsAt: number | null = usualStartSeconds) {
     this.#clock = new StreamClock(beginsAt)
   }
@@ -122,7 +125,7 @@ export class TransportStreamReader {
     }
   }
 
-  /** Corrects the times in a unit's head, and notes what the unit tells of the stream. */
+  /** Corrects the times in a unit's head, and notes what the unit tells of the stream. `head` is its first packet. */
   #readHead(pid: number, head: Buffer) {
     const { streams } = this.programme!
     const stream = streams.find((stream) => stream.pid === pid)
@@ -130,20 +133,21 @@ export class TransportStreamReader {
     const seconds = this.#clock.correctUnit(pid, head, stream.kind)
     const counted = streams.some(({ kind }) => kind === 'video') ? 'video' : 'audio'
     if (stream.kind === counted) this.startSeconds ??= seconds
-    const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(head) : null
+    const isInterlaced = awaitsKeyFrame(stream) ? isInterlacedH264(head) : null
     if (isInterlaced === null) return
     const known = streams.map((other) => (other === stream ? { ...stream, isInterlaced } : other))
     this.programme = { ...this.programme!, streams: known }
   }
 }
 
-/** Whether a picture has come with which a decoder can begin. True for radio, too. */
+/** Whether a picture has come, for H.264 one with which a decoder can begin. True for radio, too. */
 export const hasPicture = (reader: TransportStreamReader) =>
   reader.programme?.streams.every(
-    (stream) => stream.kind !== 'video' || (reader.hasSent(stream) && !hasUnknownPictures(stream)),
+    (stream) => stream.kind !== 'video' || (reader.hasSent(stream) && !awaitsKeyFrame(stream)),
   ) ?? false
 
-export const hasUnknownPictures = ({ mime, isInterlaced }: ElementaryStream) =>
+/** Whether nothing is known of an H.264 track's pictures. Its first key frame tells. */
+export const awaitsKeyFrame = ({ mime, isInterlaced }: ElementaryStream) =>
   mime === 'video/avc' && isInterlaced === undefined
 
 /** Passes on only the chosen tracks. `tables` has to come before them, and names no others. */

@@ -34,7 +34,7 @@ const interrupted: CaptureEnd = {
  * phases:
  * - due: `#begin` takes up a new recording, `#goOn` one that an earlier run of the program has begun
  * - waiting: `#findSource` looks for the channel, `#takeConnection` waits for a connection
- * - capturing: `#record` begins and ends it, `#write` writes the stream to the file, `#attend` follows the row
+ * - capturing: `#record` begins and ends it, `#write` writes the stream to the file, `#followRow` follows the row
  * - ended: `#finish` stores the outcome
  */
 export class CaptureEngine {
@@ -126,7 +126,7 @@ export class CaptureEngine {
     const source = isOverAt(recording, new Date()) ? 'missed_window' : await this.#findSource(capture, recording)
     if (typeof source !== 'string' && !signal.aborted) {
       const now = new Date()
-      capture.begun = stored.then((isStored) => isStored && this.#markRunning(id, now))
+      capture.isRowRunning = stored.then((isStored) => isStored && this.#markRunning(id, now))
       return this.#record(capture, recording, source)
     }
     if (capture.endedBy === 'postpone' || !(await stored)) return
@@ -190,6 +190,7 @@ export class CaptureEngine {
     const waiting = new AbortController()
     callAtSteady(steadyTime(effectiveEndAt(recording)), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([capture.signal, waiting.signal])
+    // Recordings of other playlists with this login aren't counted. The host lets them wait.
     const others = () => [...this.#running.values()].filter((other) => other.playlistId === playlistId)
     const isFull = () => hasToWait(others().length, most)
     while (isFull() && !signal.aborted) {
@@ -203,13 +204,15 @@ export class CaptureEngine {
 
   /** Records until the capture ends, and then has its outcome stored. A file that nobody wants is deleted. */
   async #record(capture: RunningCapture, recording: Recording, source: ChannelToRecord) {
-    const { id, begun } = capture
+    const { id, isRowRunning } = capture
     const does = recording.status === 'running' ? 'goes on' : 'begins'
     AppLogger.info(`recording: id=${id} ${does}, channel="${source.channel.name}"`)
     capture.moveEnd(recording.scheduledEndAt)
     const relay = new ChannelRelay(this.#runtime, recording, source, capture)
     // Not awaited: an import may keep the row waiting, while the programme goes on.
-    begun.then((isWanted) => (isWanted ? this.#attend(capture, relay) : capture.end())).catch(() => capture.end())
+    isRowRunning
+      .then((isWanted) => (isWanted ? this.#followRow(capture, relay) : capture.end()))
+      .catch(() => capture.end())
     try {
       capture.whyEmpty = await this.#write(capture, recording, relay)
     } catch (error) {
@@ -219,7 +222,7 @@ export class CaptureEngine {
     }
     capture.end()
     await capture.file?.close().catch(() => (capture.failure ??= 'failure_storage'))
-    if (await begun) await this.#finish(id, capture)
+    if (await isRowRunning) await this.#finish(id, capture)
     else await this.#files.remove(recordingPath(id))
   }
 
@@ -250,17 +253,17 @@ export class CaptureEngine {
   }
 
   /** How large a new recording's file may become. The row keeps this limit: a restart would find less free room. */
-  async #shareOfDisk({ id, bytes, begun }: RunningCapture): Promise<number> {
+  async #shareOfDisk({ id, bytes, isRowRunning }: RunningCapture): Promise<number> {
     const half = Math.floor((bytes + (await this.#files.freeBytes())) / 2)
     const most = Math.max(this.#limits.mostFileBytes, half)
-    begun
+    isRowRunning
       .then((isWanted) => (isWanted ? this.#runtime.database.recordings.setMostFileBytes(id, most) : undefined))
       .catch((error: unknown) => AppLogger.info(`recording: id=${id} keeps no limit: ${String(error)}`))
     return most
   }
 
   /** Until the capture ends, stores the file's size from time to time, and follows what the row says about the end. */
-  #attend(capture: RunningCapture, relay: ChannelRelay) {
+  #followRow(capture: RunningCapture, relay: ChannelRelay) {
     const { id, signal } = capture
     const { recordings } = this.#runtime.database
     if (signal.aborted) return
@@ -302,7 +305,7 @@ export class CaptureEngine {
     try {
       await store().catch(store)
     } catch (error) {
-      // The row still says "running". `settle` or `capture` stores this end later.
+      // The row still says "running". So `RecordingControl` calls `capture` again later, which stores this end.
       AppLogger.warn(`the end of recording ${id} could not be stored`, error)
       this.#untold.set(id, end)
     }

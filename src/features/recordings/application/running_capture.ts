@@ -13,7 +13,7 @@ export class RunningCapture implements CaptureEnd {
   /** The playlist whose connection the capture uses, or null while it waits for a free one. */
   playlistId: number | null = null
   /** Resolves to true once the row says "running", and to false if the recording is no longer wanted. */
-  begun = Promise.resolve(true)
+  isRowRunning = Promise.resolve(true)
   file: RecordingFile | null = null
   endedBy: HaltReason | null = null
   failure: string | null = null
