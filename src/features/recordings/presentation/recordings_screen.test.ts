@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
@@ -24,6 +24,15 @@ prepareTests(async () => {
     await program.close()
     await provider.close()
   }
+})
+
+// Each test begins with an empty list. Otherwise Down may lead from the card to a row that an earlier test has left,
+// since that row stood below the recording before it began.
+beforeEach(async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.exec('DELETE FROM recordings')
+  connection.close()
+  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
 })
 
 const focus = (page: Page, name: string | RegExp) =>
@@ -122,15 +131,22 @@ test('in the year 2000 no failure of last week is news', async () => {
 })
 
 test('a channel that sends nothing yet is told, and recorded as soon as it does', async () => {
+  // This channel has an account of its own. Once it is recorded, the host believes for a while that the account allows
+  // only one stream. In the next tests' account, that would leave the player without a picture.
+  const late = await startProvider({ username: 'late' })
+  onTestFinished(() => late.close())
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run('UPDATE channels SET stream_url = ? WHERE id = 5', [`${late.address}/live/late/demo/5.ts`])
+  connection.close()
   const page = await program.open('/player/1/5')
   await page.locator('video').waitFor()
-  provider.faults.set('unavailable')
+  late.faults.set('unavailable')
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Record', exact: true }).click()
   await page.getByText('This channel sends nothing yet').waitFor()
   await page.goto(new URL('/recordings', page.url()).href)
   await page.getByText('Nothing is coming yet, still trying').waitFor()
-  provider.faults.clear()
+  late.faults.clear()
   await page
     .getByText(/\d MB$/)
     .first()
@@ -169,8 +185,6 @@ test('the card stays while another recording begins, and what is stopped on it k
   await stopped.waitFor()
   await expect.poll(async () => (await stopped.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height)
   expect(recordings.listActive().all()).toHaveLength(21)
-  connection.exec('DELETE FROM recordings')
-  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
   connection.close()
 })
 
@@ -202,7 +216,7 @@ test('"Record" on a channel that records already offers to stop that, and asks n
   await page.keyboard.press('Enter')
   await page.getByText('Recording stopped').waitFor()
   expect(recordings.listAll().all()).toMatchObject([{ id, status: 'completed' }])
-  connection.exec('DELETE FROM recordings; UPDATE playlists SET account_max_connections = NULL')
+  connection.exec('UPDATE playlists SET account_max_connections = NULL')
   connection.close()
 })
 
