@@ -269,6 +269,22 @@ test('a film with another sound and subtitles plays from any place', async () =>
   expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
 })
 
+test('a subtitle that shows when the user jumps is gone at the new place', async () => {
+  await open(film('2.mkv'))
+  await untilItPlays()
+  await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:1'))
+  const browser = await page.context().newCDPSession(page)
+  /** What Chromium draws over the picture. It may differ from the track's active cues. */
+  const drawn = async () => {
+    const { root } = await browser.send('DOM.getDocument', { depth: -1, pierce: true })
+    return JSON.stringify(root).match(/الترجمة \d+/g)
+  }
+  await expect.poll(drawn, { timeout: 15_000 }).toEqual([expect.any(String)])
+  await page.evaluate(() => main.engine.seek(32_500))
+  await expect.poll(drawn, { timeout: 15_000 }).toContain('الترجمة 12')
+  expect(await drawn()).toEqual(['الترجمة 12'])
+})
+
 test('a film changes its sound on a hidden page, too, where only picture-in-picture shows it', async () => {
   await open(film('2.mkv'))
   await untilItPlays()

@@ -69,7 +69,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#media.open(request, hear, signal).catch(this.#failing(stream))
     // Stops the previous player only after the provider was asked, since stopping takes a while on a slow television.
     this.#stopPlayback()
-    this.#subtitles.clear()
     this.trackChanges.emit(noTracks)
     if (stream.state.player > 0) this.#startPlayer(stream)
   }
@@ -142,7 +141,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (this.#stream) this.#leave(this.#stream)
     this.#stream = null
     this.#stopPlayback()
-    this.#subtitles.clear()
     await super.dispose()
   }
 
@@ -250,7 +248,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (!isNewest()) return
     const isTransportStream = form === 'transportStream'
     this.#stopPlayback()
-    this.#subtitles.clear()
     this.#playback = play(this.video, url, {
       bufferSeconds: this.#bufferSeconds,
       startSeconds: isTransportStream ? 0 : (clocksOf(stream.state).aimSeconds ?? 0),
@@ -409,6 +406,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   #stopPlayback() {
+    // Chromium would go on drawing a subtitle that is removed only after the video.
+    this.#subtitles.clear()
     const playback = this.#playback
     this.#playback = noPlayback
     playback.stop()
