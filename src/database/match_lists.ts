@@ -77,7 +77,7 @@ export async function matchLists(
   return { oldOf, isRenumbered: search.haveNumbersMoved }
 }
 
-/** With this many old rows and entries open, a step may take long enough for other requests to wait. */
+/** A step over more open old rows and entries than this may take so long that other requests have to wait. */
 const pauseCount = 1000
 
 /**
@@ -139,7 +139,7 @@ const steps: readonly Step[] = [
   { only: 'channels', same: ['slot'] },
 ]
 
-/** One way to find old rows. */
+/** A step of `matchLists`: one way to find the old rows of entries. */
 export interface Step {
   only?: 'channels' | 'episodes'
   /**

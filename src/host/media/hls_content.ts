@@ -89,7 +89,7 @@ export class HlsContent implements MediaContent {
         if (!found) return
         this.#setTracks(found)
       }
-      // By now, the browser's library or ffmpeg has read a segment through `serve`, so it is known what they hold.
+      // The browser's library or ffmpeg has read a segment through `serve` by now. So `#hasPackets` is right.
       if (this.#canBeOneStream) this.#live ??= this.#openLive()
     }
     // The browser has refused a segment as it came from the provider. It may play a copy by ffmpeg, so the picture isn't
