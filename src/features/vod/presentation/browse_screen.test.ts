@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { seedTitles } from '../../../../tools/seed.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { chooseInMenu, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -141,10 +141,7 @@ test('a film that was begun goes on where it was left, until it is taken from th
   await page.getByRole('heading', { name: 'Recently added' }).waitFor()
   await press(page, 'ArrowRight')
   await expect.poll(() => focused(page)).toBe('Film 7')
-  await press(page, 'ContextMenu')
-  await expect.poll(() => focused(page)).toBe('Open details')
-  await press(page, 'ArrowDown')
-  await press(page, 'Enter')
+  await chooseInMenu(page, 'Remove from Continue watching')
   await expect.poll(() => focused(page)).toBe('Film 205')
   await press(page, 'Enter')
   await expect.poll(() => page.url()).toContain('/player/vod/1/205?resume=600000')
