@@ -2,7 +2,10 @@ import type { Recording } from '../../../database/records.ts'
 
 /** How long a recording goes on after the end of its programme: few programmes keep to the minute. */
 export const programmeMarginMs = 5 * 60_000
-/** A recording begins this much before its scheduled start, if the connection is free. */
+/**
+ * A recording begins this much before its scheduled start, if the connection is free. Some providers need most of this
+ * time to notice that the last stream has ended, and refuse the next one until then.
+ */
 export const wakeLeadMs = 30_000
 /**
  * How long before a recording the machine is kept awake. Before that it may go to sleep and miss the recording, so the
