@@ -1,4 +1,4 @@
-import { bareNameOf, haveSimilarNames, Naming, slotOf, sortedWordsOf } from './entry_names.ts'
+import { bareNameOf, haveSameCountry, haveSimilarNames, Naming, slotOf, sortedWordsOf } from './entry_names.ts'
 import { findCommonMove, Neighbours, StreamNumbers } from './list_changes.ts'
 import type { ListRules, OldTraits, Sign, Step, Traits } from './match_lists.ts'
 import { mostSharing, pictureFile, TraitUses } from './trait_uses.ts'
@@ -262,7 +262,9 @@ export class OldRowSearch {
       return false
     const picture = this.#pictureOf(old)
     // "canal5" in an address is only the name once more.
-    const hasNumber = /^\d{3,}$/.test(old.stream ?? '') && old.stream === entry.stream
+    const areNumbered = [old, entry].every(({ stream }) => /^\d{3,}$/.test(stream ?? ''))
+    // A channel that was made anew has another number. But "UK: Canal 5" can't belong to another country.
+    const hasNumber = areNumbered && (old.stream === entry.stream || haveSameCountry(old, entry))
     const hasGuide = old.guideId && old.guideId === entry.guideId
     const hasMore = hasNumber || hasGuide || (picture && picture === this.#pictureOf(entry))
     return !hasMore && this.#uses.hasCategory(old.categoryId)
