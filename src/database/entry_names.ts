@@ -37,6 +37,16 @@ export function haveSameCountry(one: Named, other: Named): boolean {
 export const haveSimilarNames = (one: Named, other: Named): boolean =>
   haveSameStart(one, other) || haveSameWords(one, other) || isRespelled(one, other)
 
+/** Tells whether two names differ in nothing but qualities, as "Sport HD" and "Sport (1080p)". */
+export const differInQuality = (one: Named, other: Named): boolean =>
+  wordsOf(one) !== wordsOf(other) && withoutQualities(one) === withoutQualities(other)
+
+const withoutQualities = (one: Named) =>
+  wordsOf(one)
+    .split(' ')
+    .filter((word) => !isQuality(word))
+    .join(' ')
+
 /**
  * Tells whether two names are the same, or at least up to their first number, as "Boxing 3: A – B" and "Boxing 3: C –
  * D". False for names with different years.
@@ -156,5 +166,5 @@ const wordsIn = (text: string) =>
  * the channel stays the same. Only qualities count, as in "Sport ⒽⒹ".
  */
 const notes = /(?<!\p{No})[Ⓐ-ⓩ]+|\[(?:geo.?block|not 24)[^\]]*\]/giu
-const isQuality = (text: string) => cleanTitle(`x ${text}`).tags.length > 0
+const isQuality = (text: string) => /^\d{3,4}[pi]$/i.test(text.trim()) || cleanTitle(`x ${text}`).tags.length > 0
 const keepQuality = (note: string) => (isQuality(note.normalize('NFKC')) ? note : ' ')

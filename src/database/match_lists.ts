@@ -130,14 +130,19 @@ const steps: readonly Step[] = [
     same: ['ownPicture', 'category?'],
     among: (one, search) => search.areNumbersNew || !one.stream,
     // All channels of a network may have one logo.
-    if: (old, entry, search) => !search.hasNewAddress(old, entry) || haveSimilarNames(old, entry),
+    if: (old, entry, search) =>
+      !search.hasNewAddress(old, entry) || (haveSimilarNames(old, entry) && !search.areVariants(old, entry)),
   },
   { only: 'channels', same: ['words', 'category?'], among: (one, search) => search.areNumbersNew || !one.stream },
   // The address has no number, but is the same as a whole.
   { only: 'channels', same: ['version', 'category'], among: ({ stream }) => !stream },
   // The channel has a new name and comes from another server.
-  { only: 'channels', same: ['ownGuide', 'category'] },
-  { only: 'channels', same: ['ownPicture', 'category'], if: haveSimilarNames },
+  { only: 'channels', same: ['ownGuide', 'category'], if: (old, entry, search) => !search.areVariants(old, entry) },
+  {
+    only: 'channels',
+    same: ['ownPicture', 'category'],
+    if: (old, entry, search) => haveSimilarNames(old, entry) && !search.areVariants(old, entry),
+  },
   // Only the event is another one: "PPV 4: A – B" is "PPV 4: C – D".
   { only: 'channels', same: ['slot'] },
 ]

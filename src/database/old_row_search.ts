@@ -1,4 +1,12 @@
-import { bareNameOf, haveSameCountry, haveSimilarNames, Naming, slotOf, sortedWordsOf } from './entry_names.ts'
+import {
+  bareNameOf,
+  differInQuality,
+  haveSameCountry,
+  haveSimilarNames,
+  Naming,
+  slotOf,
+  sortedWordsOf,
+} from './entry_names.ts'
 import { findCommonMove, Neighbours, StreamNumbers } from './list_changes.ts'
 import type { ListRules, OldTraits, Sign, Step, Traits } from './match_lists.ts'
 import { mostSharing, pictureFile, TraitUses } from './trait_uses.ts'
@@ -319,6 +327,15 @@ export class OldRowSearch {
   /** Whether a channel comes from a new address, though most others don't. */
   hasNewAddress(old: Candidate, entry: Candidate): boolean {
     return this.#areAddressesSteady && Boolean(old.version) && old.version !== entry.version
+  }
+
+  /**
+   * Whether an old row and an entry are variants of a channel, which mostly share their guide id and logo: "Sport HD" may
+   * be missing today, and "Sport SD" be back. If all addresses are new, the provider may just tell qualities in another
+   * way.
+   */
+  areVariants(old: Candidate, entry: Candidate): boolean {
+    return this.#areAddressesSteady && differInQuality(old, entry)
   }
 
   /** Whether an old row and an entry with the same number are surely the same title or channel. */
