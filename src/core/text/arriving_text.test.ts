@@ -58,6 +58,11 @@ test.each<[string, Uint8Array, string, string?]>([
   for (const chunkLength of [1, 50, bytes.length]) expect(read(bytes, chunkLength, contentType)).toBe(text)
 })
 
+test('Western letters behind some in UTF-8 are no Chinese ones', () => {
+  const bytes = Buffer.concat([Buffer.from('Météo, Comédie, Chérie, Téva, São\n'), encoded(french, 'windows-1252')])
+  expect(read(bytes, bytes.length)).toContain(french)
+})
+
 test('a letter that was cut leaves those around it whole', () => {
   const bytes = Buffer.from(arabic)
   const at = bytes.indexOf('قناة')

@@ -152,8 +152,12 @@ function isChinese(piece: Uint8Array): boolean {
   )
 }
 
-/** Words of frequent Chinese letters and signs, as their bytes look in the Western encoding. */
-const wordsInPairs = /(?<![^\0-\x7f])(?:[\xa1-\xa3\xb0-\xd7][^\0-\x7f])+(?![^\0-\x7f])/g
+/**
+ * Words of frequent Chinese letters and signs, as their bytes look in the Western encoding. Words that are whole in UTF-8
+ * don't count, as "Ã©" for "é": somebody may have put lists of two encodings together.
+ */
+const wordsInPairs =
+  /(?<![^\0-\x7f])(?!(?:[Â-ÅÐÑ][^À-ÿ])+(?![^\0-\x7f]))(?:[\xa1-\xa3\xb0-\xd7][^\0-\x7f])+(?![^\0-\x7f])/g
 /** Words in capitals alone, or with small letters behind the first one. Few Chinese words look so in Cyrillic. */
 const russianWords = /(?<![^\0-\x7f])(?:[А-Я]+|[А-Я]?[а-я]+)(?![^\0-\x7f])/g
 const frequentInArabic = /[املنو]+/g
