@@ -33,6 +33,7 @@ test.each([
   ['VUXENFILM, FOR VOKSNE, AIKUISVIIHDE, PËR TË RRITUR, ADULTS (NO KIDS)', true],
   ['ЕРОТИКА, EROTSKI FILMOVI, PORRFILM, למבוגרים, بزرگسالان, سکسی, वयस्क, ผู้ใหญ่', true],
   ['Adult Swim, ADULT_SWIM_HD, Young Adult, Adult Contemporary, Essex, Middlesex, XXXL', false],
+  ['NOURRITURE, SEKSENLER, SEXTAS, ŠEKSPIR, ANIMACION PËR TË RRITUR', false],
   ['Jeunes adultes, Adultère, Jóvenes adultos, Adultos jóvenes, Adulterio', false],
   ['للكبار والصغار, كبار النجوم, ٢٠١٨+', false],
   [
