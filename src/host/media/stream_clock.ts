@@ -21,6 +21,8 @@ const mostApartTicks = 10 * ticksPerSecond
 interface Run {
   /** What is added to the run's times, so that they go on from those of the run before. */
   offset: number
+  /** The time of the foremost track when the run began. */
+  readonly from: number
 }
 
 interface Track {
@@ -41,7 +43,7 @@ interface Track {
  */
 export class StreamClock {
   /** The newest run. After a jump, the tracks get into it one after the other. */
-  #run: Run = { offset: 0 }
+  #run: Run = { offset: 0, from: 0 }
   /** The last time of the track that is ahead of all others, or null before the first unit. */
   #foremost: number | null = null
   #start = 0
@@ -113,6 +115,14 @@ export class StreamClock {
     const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, this.#foremost! - track.lag))
     const goesBack = () =>
       distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)
+    // Sound that is sent before its picture or in long pieces may hide a step back of less than a second, so that its time
+    // still seems to fit the old run. It joins the new run after two seconds, when every track has made the step.
+    const behind = distance(this.#run.offset, track.run.offset)
+    const isStepOver = this.#foremost! - this.#run.from > 2 * longestGapTicks
+    if (isStepOver && behind > 0 && behind < 2 * longestGapTicks) {
+      track.run = this.#run
+      track.last += behind
+    }
     // If another track has begun a new run, this one joins it as soon as its time fits there.
     const joins = track.run !== this.#run && (errorIn(this.#run) < errorIn(track.run) || goesBack())
     if (joins) track.run = this.#run
@@ -132,7 +142,7 @@ export class StreamClock {
 
     // The encoder's time has jumped, and this track is the first to show it.
     step = track.step + breakTicks
-    track.run = this.#run = { offset: track.last + step - ticks }
+    track.run = this.#run = { offset: track.last + step - ticks, from: this.#foremost! }
     return step
   }
 
@@ -140,7 +150,7 @@ export class StreamClock {
   #begin(ticks: number, foremost: number, isSparse: boolean): Track {
     const apart = distance(ticks + this.#run.offset, foremost)
     if (!isSparse && Math.abs(apart) > mostApartTicks) {
-      this.#run = { offset: foremost - ticks }
+      this.#run = { offset: foremost - ticks, from: foremost }
       return { run: this.#run, last: foremost, step: 0, ordered: 0, lag: 0 }
     }
     return { run: this.#run, last: foremost + apart, step: 0, ordered: 0, lag: -apart }
