@@ -27,7 +27,6 @@ export class PlaybackOpening {
   start(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.#now.start(source)
     this.#place.start(source, options)
-    this.#tracks.startOver()
     return isNewest
   }
 
@@ -48,6 +47,7 @@ export class PlaybackOpening {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))
     this.#now.isHeard = isNewest
+    this.#tracks.startOver()
     await engine.open(address, sourceHeaders(source, address), this.#place.seenMs)
     if (!isNewest()) return
     this.#slot.sourceOpened()

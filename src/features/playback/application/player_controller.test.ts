@@ -388,16 +388,20 @@ test('what the browser or the keyboard pauses is paused', async () => {
   expect(player.state.phase).toBe('playing')
 })
 
-test('the viewer chooses tracks, and the next film takes the same', async () => {
+test('the viewer chooses tracks, and has the same after a break, and in the next film', async () => {
   const track = (id: string, language: string) => ({ id, language, title: null, codec: null, bitrate: null })
   const tracks = { audio: [track('1', 'de'), track('2', 'en')], subtitle: [track('3', 'en')], video: [] }
   await watch('film', 3_600_000)
   tv.engine.tracks = tracks
   await player.tracks.choose('audio', '2')
   await player.tracks.choose('subtitle', noSubtitles)
+  tv.engine.fail('network')
+  await seconds(7)
+  tv.engine.trackChanges.emit(tracks)
   await watch('recording')
   tv.engine.trackChanges.emit(tracks)
-  expect(tv.engine.chosenTracks).toEqual(['audio 2', 'subtitle no', 'audio 2', 'subtitle no'])
+  const chosen = ['audio 2', 'subtitle no']
+  expect(tv.engine.chosenTracks).toEqual([...chosen, ...chosen, ...chosen])
 })
 
 test('a film goes on where it was left, also after a failure', async () => {
