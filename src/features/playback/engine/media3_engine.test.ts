@@ -208,6 +208,27 @@ test('subtitles of teletext are texts, which go when they should', async () => {
   expect(await errors()).toEqual([])
 })
 
+test('subtitles of an HLS list that are switched off as soon as they are known stay off', async () => {
+  const subtitles = '#EXT-X-MEDIA:TYPE=SUBTITLES,GROUP-ID="s",NAME="English",DEFAULT=YES,URI="texts.m3u8"'
+  const variant = `#EXT-X-STREAM-INF:BANDWIDTH=1,SUBTITLES="s"\n${channel(1).replace('.ts', '.m3u8')}`
+  const { address, close } = await serve({
+    'main.m3u8': `#EXTM3U\n${subtitles}\n${variant}\n`,
+    'texts.m3u8': '#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\ntexts.vtt\n#EXT-X-ENDLIST\n',
+    'texts.vtt': 'WEBVTT\n',
+  })
+  await page.evaluate(() => {
+    const stop = main.engine.trackChanges.listen(({ subtitle }) => {
+      if (subtitle.length === 0) return
+      stop()
+      main.engine.setSubtitleTrack('no').catch(reportError)
+    })
+  })
+  await open(`${address}/main.m3u8`)
+  await untilItPlays()
+  expect((await played()).selection.subtitle).toBe(null)
+  close()
+})
+
 test('a channel whose pictures always lean on earlier ones plays from its middle on', async () => {
   const source = '-v error -f lavfi -i testsrc2=s=320x180:r=25 -f lavfi -i sine -t 12 -c:v libx264 -bf 2 -g 25'
   const form = '-sc_threshold 0 -x264-params open-gop=1 -c:a aac -f mpegts -'
