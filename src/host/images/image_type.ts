@@ -45,5 +45,6 @@ const signatures: [RegExp, string][] = [
   // The brands avif, avis and mif1.
   [/^.{8}66747970(?:61766966|61766973|6d696631)/, 'image/avif'],
   [/^424d/, 'image/bmp'],
-  [/^00000100/, 'image/x-icon'],
+  // An icon of fewer than 256 pictures. A segment of a film in MP4 may begin with the same four bytes.
+  [/^00000100..00/, 'image/x-icon'],
 ]

@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { countsAnew, isHlsList, type HlsList } from '../../core/network/hls_list.ts'
 import { beginsWithPackets } from '../../core/network/transport_packets.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
+import { imageType } from '../images/image_type.ts'
 import { refuse } from '../loopback.ts'
 import { isFfmpegInstalled } from './ffmpeg.ts'
 import { HlsConversion } from './hls_conversion.ts'
@@ -178,8 +179,10 @@ export class HlsContent implements MediaContent {
     { url, firstByte, run }: { url: string; firstByte: number; run: string | null },
     signal: AbortSignal,
   ) {
-    const arePackets = beginsWithPackets(start)
-    const decipher = arePackets ? null : this.#source.decipherFor(url, firstByte)
+    const isPlain = beginsWithPackets(start)
+    const decipher = isPlain ? null : this.#source.decipherFor(url, firstByte)
+    // Some providers hide their segments behind an image, so that the packets begin only after that.
+    const arePackets = isPlain || (!decipher && imageType(start) !== null)
     const newReader = () => (run === null ? new TransportStreamReader(null) : this.#conversion.readerFor(run))
     const reader = arePackets || decipher ? newReader() : null
     const passed = ['content-type', 'content-range', ...(arePackets ? [] : (['content-length'] as const))] as const
