@@ -20,7 +20,7 @@ beforeAll(async () => {
   provider = createServer(({ url }, response) => {
     if (url === '/one.ts') commandLines = execFileSync('ps', ['-o', 'args', '--ppid', String(process.pid)]).toString()
     const variants = '#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="hvc1"\nlist.m3u8\n'
-    response.end(url === '/variants.m3u8' ? variants : '#EXTM3U\n#EXTINF:4,\none.ts\n')
+    response.end(url === '/variants.m3u8' ? variants : '#EXTM3U\n#EXTINF:4,\n#EXT-X-BYTERANGE:900@500\none.ts\n')
   })
   await new Promise<void>((done) => provider.listen(0, '127.0.0.1', () => done()))
   providerAddress = `http://127.0.0.1:${(provider.address() as AddressInfo).port}/list.m3u8`
