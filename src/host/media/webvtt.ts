@@ -14,9 +14,15 @@ export class WebvttReader {
     if (this.#rest !== '') return []
     return text.split(/\n{2,}/).flatMap((block) => {
       const [, from, to, shown] = /^([\d:.]+) --> ([\d:.]+)(?: .*)?\n([^]+)/m.exec(block) ?? []
-      return shown ? [{ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text: shown.trimEnd() }] : []
+      return shown ? [{ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text: escaped(shown.trimEnd()) }] : []
     })
   }
 }
+
+/**
+ * Escapes each "<" that begins no tag. ffmpeg writes it as it is, and the browser would leave out the text behind it. Tags
+ * for fonts, which some films hold, stay tags: the browser ignores them.
+ */
+const escaped = (text: string) => text.replaceAll(/<(?!\/?(?:[biu]|font(?: [^<>]*)?)>)/gi, '&lt;')
 
 const secondsOf = (time: string) => time.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0)
