@@ -12,17 +12,23 @@ export class WebvttReader {
     const text = this.#rest + piece
     this.#rest = text.endsWith('\n') ? '' : text
     if (this.#rest !== '') return []
-    return text.split(/\n{2,}/).flatMap((block) => {
+    // The text of a subtitle may hold empty lines, too.
+    return text.split(/\n\n(?=[\d:.]+ --> )/).flatMap((block) => {
       const [, from, to, shown] = /^([\d:.]+) --> ([\d:.]+)(?: .*)?\n([^]+)/m.exec(block) ?? []
-      return shown ? [{ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text: escaped(shown.trimEnd()) }] : []
+      return shown ? [{ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text: markupOf(shown) }] : []
     })
   }
 }
 
 /**
- * Escapes each "<" that begins no tag. ffmpeg writes it as it is, and the browser would leave out the text behind it. Tags
- * for fonts, which some films hold, stay tags: the browser ignores them.
+ * Turns a text of ffmpeg's into one for the browser. ffmpeg writes each "<" as it is, and the browser would take what
+ * follows for a tag. Only the tags that subtitles may have stay: the browser ignores those for fonts. "\h" is a space at
+ * which no line breaks.
  */
-const escaped = (text: string) => text.replaceAll(/<(?!\/?(?:[biu]|font(?: [^<>]*)?)>)/gi, '&lt;')
+const markupOf = (text: string) =>
+  text
+    .trimEnd()
+    .replaceAll(/<(?!\/?(?:[biu]|font(?: [^<>]*)?)>)/gi, '&lt;')
+    .replaceAll(String.raw`\h`, '&nbsp;')
 
 const secondsOf = (time: string) => time.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0)
