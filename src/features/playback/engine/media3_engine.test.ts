@@ -193,7 +193,7 @@ test('another sound and subtitles go on where the picture is, over the same conn
   expect(program.provider.requests.length).toBe(1)
 })
 
-test('subtitles of teletext are texts, which go when they should', async () => {
+test('subtitles of teletext are texts, which go when they should, and those of an HLS list then stay off', async () => {
   await open(channel(6))
   await untilItPlays()
   await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:1'))
@@ -206,9 +206,7 @@ test('subtitles of teletext are texts, which go when they should', async () => {
   await expect.poll(texts).toContainEqual(expect.stringMatching(/^Untertitel \d+, 1 s$/))
   await untilItPlays()
   expect(await errors()).toEqual([])
-})
 
-test('subtitles of an HLS list that are switched off as soon as they are known stay off', async () => {
   const subtitles = '#EXT-X-MEDIA:TYPE=SUBTITLES,GROUP-ID="s",NAME="English",DEFAULT=YES,URI="texts.m3u8"'
   const variant = `#EXT-X-STREAM-INF:BANDWIDTH=1,SUBTITLES="s"\n${channel(1).replace('.ts', '.m3u8')}`
   const { address, close } = await serve({
@@ -216,14 +214,14 @@ test('subtitles of an HLS list that are switched off as soon as they are known s
     'texts.m3u8': '#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\ntexts.vtt\n#EXT-X-ENDLIST\n',
     'texts.vtt': 'WEBVTT\n',
   })
-  await page.evaluate(() => {
+  await page.evaluate(async (address) => {
+    await main.open(address)
     const stop = main.engine.trackChanges.listen(({ subtitle }) => {
       if (subtitle.length === 0) return
       stop()
       main.engine.setSubtitleTrack('no').catch(reportError)
     })
-  })
-  await open(`${address}/main.m3u8`)
+  }, `${address}/main.m3u8`)
   await untilItPlays()
   expect((await played()).selection.subtitle).toBe(null)
   close()

@@ -18,11 +18,9 @@ export class SubtitleDisplay {
       this.#endless = null
     }
     if (text === '') return
-    if (!this.#track) {
-      // The track has no label: hls.js takes all tracks with a label for its own.
-      this.#track = this.#video.addTextTrack('subtitles')
-      this.#track.mode = 'showing'
-    }
+    // The track has no label: hls.js takes all tracks with a label for its own.
+    this.#track ??= this.#video.addTextTrack('subtitles')
+    this.#track.mode = 'showing'
     const cue = new VTTCue(fromSeconds, toSeconds, text)
     this.#track.addCue(cue)
     if (toSeconds - fromSeconds > longestSeconds) this.#endless = cue
@@ -30,6 +28,9 @@ export class SubtitleDisplay {
 
   clear() {
     this.#endless = null
-    for (const cue of Array.from(this.#track?.cues ?? [])) this.#track!.removeCue(cue)
+    if (!this.#track) return
+    for (const cue of Array.from(this.#track.cues ?? [])) this.#track.removeCue(cue)
+    // Chromium would also switch on the subtitles of the next HLS list, even if the user wants none.
+    this.#track.mode = 'disabled'
   }
 }
