@@ -24,11 +24,17 @@ const betweenStartsMs = 2000
  */
 export class RenewedAddresses {
   readonly #take: (request: HttpRequest) => Promise<PeekedAnswer>
+  readonly #expect: (address: string, list: HlsList) => void
   /** The playlists, by the address with which the player asks for each. */
   readonly #playlists = new Map<string, Playlist>()
 
-  constructor(take: (request: HttpRequest) => Promise<PeekedAnswer>) {
+  /** `expect` gets each playlist that is read, and throws if that is a refusal. */
+  constructor(
+    take: (request: HttpRequest) => Promise<PeekedAnswer>,
+    expect: (address: string, list: HlsList) => void = () => {},
+  ) {
     this.#take = take
+    this.#expect = expect
   }
 
   readonly client: HttpClient = (request) => this.#fetch(request, true)
@@ -57,6 +63,7 @@ export class RenewedAddresses {
     })
     if (!isHlsList(start.toString())) return answer
     const playlist = await readPlaylist(answer)
+    this.#expect(url, playlist)
     this.#note(url, playlist, isForPlayer, answer.homeAddress === undefined)
     return { ...answer, body: new Response(playlist.lines.map(({ text }) => text).join('\n')).body! }
   }
