@@ -81,6 +81,7 @@ export function TextField(props: TextFieldProps) {
       setEditing(false)
       closeKeyboard(container, field)
     }
+    const leaveAfterPress = () => afterPress(() => document.activeElement === field || leave())
     const stopKeys = node.handleKeys((press) => {
       const { onKey, onSubmit } = latest.current
       if (onKey?.(press)) return true
@@ -93,14 +94,13 @@ export function TextField(props: TextFieldProps) {
       return true
     })
     const stopListening = node.listen((hasFocus) => {
-      if (!hasFocus) return leave()
+      if (!hasFocus) return leaveAfterPress()
       field.setSelectionRange(field.value.length, field.value.length)
-      // Waits a frame: if the field moved at once, the tap that gave it the focus would end beside it.
-      requestAnimationFrame(() => node.hasFocus && revealField(field))
+      afterPress(() => node.hasFocus && revealField(field))
     })
     const onBlur = () => {
       // The field stays open when another window comes to the front: it is still the active element then.
-      if (document.activeElement !== field) leave()
+      if (document.activeElement !== field) leaveAfterPress()
     }
     field.addEventListener('blur', onBlur)
     return () => {
@@ -159,6 +159,15 @@ export function TextField(props: TextFieldProps) {
       )}
     </div>
   )
+}
+
+/**
+ * Calls `action` once no finger or mouse button is down, at the next frame at the earliest. For what moves the page: if
+ * it moved earlier, the press would end beside what the user has pressed.
+ */
+function afterPress(action: () => void) {
+  const isPressed = () => document.documentElement.matches(':active')
+  requestAnimationFrame(() => (isPressed() ? afterPress(action) : action()))
 }
 
 const inputModes = { text: 'text', address: 'url', number: 'numeric' } as const satisfies Record<TextKind, string>
