@@ -159,6 +159,20 @@ test('a toast stands above where it would cover what was chosen', async () => {
   expect(y + height).toBeLessThan(chosen.y)
 })
 
+test('a toast stands above while a sheet is open, and below as soon as that leaves', async () => {
+  const page = await gallery.open('popups')
+  await open(page, 'Menu')
+  await dialog(page).waitFor()
+  const tops = await page.evaluate(async () => {
+    const top = () => document.querySelector('[role=status]')!.getBoundingClientRect().top
+    const before = top()
+    document.querySelector<HTMLElement>('[role=dialog] [role=button]')!.click()
+    while (!document.querySelector('[data-place=leaving]')) await new Promise(requestAnimationFrame)
+    return [before, top()]
+  })
+  expect(tops).toEqual([0, expect.not.closeTo(0)])
+})
+
 test('the action of a toast belongs to the page that it appeared on', async () => {
   const page = await gallery.open('popups', { device: 'phone' })
   await page.getByRole('button', { name: 'Undo toast' }).tap()
