@@ -36,7 +36,6 @@ export class ChannelPreviewController extends PicturePlayer {
   readonly #states = new Emitter<ChannelPreviewState>()
   readonly stateChanges: Stream<ChannelPreviewState> = this.#states
   readonly #runs = new NewestRun()
-  /** The channel that the engine plays or is about to play. */
   #source: LiveChannelSource | null = null
   /** Whether the engine plays the channel that is wanted now. If not, its events are ignored. */
   #isHeard = () => false
@@ -59,6 +58,11 @@ export class ChannelPreviewController extends PicturePlayer {
 
   get state() {
     return this.#state
+  }
+
+  /** The channel that the engine plays or is about to play. */
+  get channel() {
+    return this.#source?.channel ?? null
   }
 
   /** Shows the channel, unless it is shown already. */

@@ -52,8 +52,11 @@ export const shownChannel = provider(
     const choose = () => {
       const channels = valueOr(latestOf(c.read(previewed === null ? categoryChannels : visibleLiveChannels)), [])
       const wanted = previewed ?? c.read(focusedChannelId) ?? valueOr(c.read(lastWatchedChannelId), null)
-      const instead = previewed === null ? channels[0] : ref.current()
-      return channels.find(({ id }) => id === wanted) ?? instead ?? null
+      const listed = channels.find(({ id }) => id === wanted)
+      if (listed || previewed === null) return listed ?? channels[0] ?? null
+      // A channel that comes from the player may be hidden, or have left the list since.
+      const { channel } = c.read(channelPreview)
+      return channel?.id === previewed ? channel : (ref.current() ?? null)
     }
     const follow = () => {
       clearTimeout(timer)
@@ -65,11 +68,10 @@ export const shownChannel = provider(
       else follow()
     }
     const followPreview = () => {
-      const { channelId } = c.read(channelPreviewState)
-      if (channelId === previewed) return
-      previewed = channelId
-      if (channelId === null) followSoon()
-      else follow()
+      const before = previewed
+      previewed = c.read(channelPreviewState).channelId
+      if (previewed !== null) follow()
+      else if (before !== null) followSoon()
     }
     ref.onDispose(c.listen(channelPreviewState, followPreview))
     ref.onDispose(c.listen(focusedChannelId, () => previewed === null && followSoon()))

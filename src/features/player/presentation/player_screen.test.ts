@@ -111,6 +111,23 @@ test('Up, Down and the channel keys lead on from a channel that is gone, and Bac
   expect([pathOf(page), await isPlaying(page), provider.openStreams]).toEqual(['/live', true, 1])
 })
 
+test('a channel that has left the list meanwhile goes on in live TV, picture and all', async () => {
+  const page = await program.open('/player/1/57')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  onTestFinished(() => connection.close())
+  connection.run('DELETE FROM channels WHERE id = 57')
+  await (program.host.services.tableChanges as TableChangesService).tell(['channels'])
+  // The list beside the picture is the one that live TV will show.
+  await page.keyboard.press('ArrowLeft')
+  await focus(page, 'News')
+  await page.keyboard.press('Escape')
+  await leavePlayer(page)
+  await page.getByRole('button', { name: 'Watch full screen' }).locator('video').waitFor()
+  await page.getByText('News 57').waitFor()
+  expect([pathOf(page), await isPlaying(page)]).toEqual(['/live', true])
+})
+
 test('a browser that refuses sound before the first key shows the picture without it, and the key brings the sound', async () => {
   const page = await program.open('/player/1/1')
   const browser = await page.context().newCDPSession(page)
