@@ -395,6 +395,34 @@ test('a finger that rests on the picture opens the options, and chooses none of 
   await page.getByText('1280×720').waitFor()
 })
 
+test('while the controls show, subtitles stand between the two bars, wherever their own places are', async () => {
+  const page = await program.open('/player/vod/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await page.evaluate(() => {
+    const track = document.querySelector('video')!.addTextTrack('subtitles')
+    track.mode = 'showing'
+    for (const line of ['auto', 'auto', 0] as const)
+      track.addCue(Object.assign(new VTTCue(0, 999, 'Two\nlines'), { line }))
+  })
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('DOM.enable')
+  const subtitles = async () => {
+    const { nodes } = await browser.send('DOM.getFlattenedDocument', { depth: -1, pierce: true })
+    const shown = nodes.filter(({ attributes }) => attributes?.includes('-webkit-media-text-track-display'))
+    const boxes = await Promise.all(shown.map(({ nodeId }) => browser.send('DOM.getBoxModel', { nodeId })))
+    return boxes.flatMap(({ model }) => [model.border[1]!, model.border[5]!])
+  }
+  await page.keyboard.press('Enter')
+  const timeline = (await page.getByRole('slider').boundingBox())!
+  const title = (await page.getByRole('heading').boundingBox())!
+  const edges = await subtitles()
+  expect(edges).toHaveLength(6)
+  const all = [title.y + title.height, ...edges, timeline.y]
+  expect(all).toEqual(all.toSorted((a, b) => a - b))
+  await page.keyboard.press('Escape')
+  await expect.poll(async () => Math.max(...(await subtitles()))).toBeGreaterThan(timeline.y)
+})
+
 test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
