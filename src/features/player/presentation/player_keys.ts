@@ -11,7 +11,8 @@ import { movePane } from './split_keys.ts'
 
 const onPicture = (page: PlayerPage) => page.isPictureFocused()
 const isSeen = ({ c }: PlayerPage) => !c.read(isPictureCovered)
-const isBare = (page: PlayerPage) => isSeen(page) && page.state.wanted === null
+/** Whether the focus is on a picture or its buttons, and not on a list or card over the picture. */
+const isBare = (page: PlayerPage) => isSeen(page) && page.state.wanted === null && !page.nextNode.parent?.hasFocus
 
 const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
 const isLiveSeen = (page: PlayerPage) => page.isLive && isSeen(page)

@@ -58,6 +58,8 @@ export class PlayerPage {
   /** The focus nodes of the pictures, by the ids of their panes. */
   readonly pictures = ['player-root', 'player-second'].map((label) => new FocusNode(label))
   readonly playNode = new FocusNode('player-play-pause')
+  /** The focus node of "Play now" on the card that offers the next episode. */
+  readonly nextNode = new FocusNode('player-next')
   readonly number = new ChannelNumberEntry((typed) => this.session.goToNumber(typed))
   readonly heldSeek: HeldSeek
   /** The button that the user last pressed on the panel for a missing picture. Null again once a picture plays. */

@@ -2,7 +2,6 @@ import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { classNames } from '../../../ui/controls/class_names.ts'
-import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
 import { FocusParent, KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -54,15 +53,14 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const picture = page.pictures[paneId]!
   const playing = useSyncExternalStore(session.listen, () => session.state)
 
-  const [nextNode] = useState(() => new FocusNode('player-next'))
   useEffect(() => {
     if (!isCovered && !showsChannels) picture.requestFocus()
   }, [picture, isCovered, showsChannels])
   useEffect(() => {
     // Hidden buttons don't keep the focus: it goes back to the picture.
     if (showsControls || isCovered || isUpright || showsChannels) return
-    if (!nextNode.parent?.hasFocus) picture.requestFocus()
-  }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
+    if (!page.nextNode.parent?.hasFocus) picture.requestFocus()
+  }, [page, picture, showsControls, isCovered, isUpright, showsChannels])
 
   const backLabel = wayBackTexts(language)[wayBack(page.kind, playing.source).label]
   // React builds the panel anew when the list of channels closes, since `key` changes. The focus then goes to the
@@ -92,7 +90,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
             {!isUpright && !hasTwo && (!isCovered || showsTopAlone) && (
               <ControlsOverPicture page={page} topBar={topBar} bottomBar={!showsTopAlone && bottomBar} />
             )}
-            {playing.source?.kind === 'episode' && <UpNext source={playing.source} playNode={nextNode} />}
+            {playing.source?.kind === 'episode' && <UpNext source={playing.source} playNode={page.nextNode} />}
           </DarkPalette>
         </div>
         {isUpright && (
