@@ -70,7 +70,7 @@ export function GuideGrid({
     }
   }, [page])
   return (
-    <NowLineScope scale={scale}>
+    <NowLineScope scale={scale} onScroll={page.scrolled}>
       <ZoneRowList
         name={guideRows}
         neighbours={neighbours}
@@ -123,13 +123,14 @@ function useGuideScale(playlistId: number): GuideScale {
 const halfHourOf = (now: Date) => floorToHalfHour(now).getTime()
 
 /** Moves the line that marks the present, each minute. The rows read its place from `--now`, so they needn't render. */
-function NowLineScope({ scale, children }: { scale: GuideScale; children: ReactNode }) {
+function NowLineScope({ scale, onScroll, children }: { scale: GuideScale; onScroll: () => void; children: ReactNode }) {
   const now = useWatch(minuteClock)
   const { columnWidth, axisHeight, rowHeight } = scale.metrics
   return (
     <div
       className={styles.scope}
       data-arrangement={scale.metrics.arrangement}
+      onScrollCapture={onScroll}
       style={
         {
           '--now': `${scale.placeOf(now) - scale.origin}px`,

@@ -218,12 +218,20 @@ test('by touch: a programme opens as soon as it is drawn', async () => {
   await page.getByRole('dialog').getByRole('heading', { name }).waitFor()
 })
 
-test('on a tablet, the title of a programme that began long ago stands beside its channel', async () => {
+test('on a tablet, the title of a programme that began out of view stands beside its channel', async () => {
   const viewport = { width: 1024, height: 768 }
   const page = await program.open('/epg-grid?channel=5', { device: 'phone', viewport, hasTouch: true })
-  const title = page.locator('[data-air=live][aria-label*=" 5."] > :first-child')
   const number = (await page.getByText('005').boundingBox())!
-  expect((await title.boundingBox())!.x).toBeGreaterThan(number.x + number.width)
+  const titleOf = async (programme: string) => (await page.locator(`${programme} > :first-child`).boundingBox())!
+  expect((await titleOf('[data-air=live][aria-label*=" 5."]')).x).toBeGreaterThan(number.x + number.width)
+
+  // Scrolls until the start of a later programme is out of view.
+  const later = await page.locator('[data-air=future]').evaluateAll((programmes) => {
+    const long = programmes.find((programme) => programme.clientWidth > 400)!
+    long.closest('[role=list]')!.scrollLeft += long.getBoundingClientRect().left
+    return long.ariaLabel
+  })
+  await expect.poll(async () => (await titleOf(`[aria-label="${later}"]`)).x).toBeGreaterThan(number.x + number.width)
 })
 
 test.each([

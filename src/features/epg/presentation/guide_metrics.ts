@@ -78,7 +78,6 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
 export class GuideScale {
   readonly metrics: GuideMetrics
   readonly bounds: GuideBounds
-  readonly window: TimeWindow
   /** The times whose programmes are drawn. */
   readonly drawn: TimeWindow
   /** Width of the empty area that follows the last minute of the guide. */
@@ -87,7 +86,6 @@ export class GuideScale {
   constructor(metrics: GuideMetrics, bounds: GuideBounds, window: TimeWindow) {
     this.metrics = metrics
     this.bounds = bounds
-    this.window = window
     const viewMs = (metrics.timelineWidth / metrics.pixelsPerMinute) * 60_000
     const spare = this.widthOf(Math.max(0, viewMs - windowMs))
     this.endWidth = spare > 0 ? Math.min(220, spare) : 220

@@ -39,6 +39,13 @@ export const nextGuideView = state<{ view: { scale: GuideScale; blocks: GuideBlo
   () => null,
 )
 
+/**
+ * The earliest time in view when the guide last stopped scrolling, in milliseconds, or 0 on televisions. Only programmes
+ * that run at this time keep their titles in view. If all did, the browser would make a layer of each title, and
+ * scrolling would take twice the work.
+ */
+export const guideViewStart = state('guideViewStart', 0)
+
 /** What the grid shows now. Keys and fingers act on it. */
 interface Shown {
   readonly channels: readonly ListedChannel[]
@@ -70,6 +77,7 @@ export class GuidePage {
   /** Remembers what the grid shows, or null while there are no rows. */
   show(shown: Shown | null) {
     this.#shown = shown
+    if (!this.#scrolling) this.#keepTitlesInView()
   }
 
   /** Remembers the row that has the focus or is about to get it. */
@@ -240,6 +248,25 @@ export class GuidePage {
       window = next
     }
     if (window !== first) this.#turnUnderFinger(window).catch(reportError)
+  }
+
+  /** Set while the guide scrolls, and for a moment after. */
+  #scrolling: ReturnType<typeof setTimeout> | undefined
+
+  /** Called while the guide scrolls. Titles move into view only when it rests, or they would hold up the finger. */
+  readonly scrolled = () => {
+    clearTimeout(this.#scrolling)
+    this.#scrolling = setTimeout(() => {
+      this.#scrolling = undefined
+      this.#keepTitlesInView()
+    }, 250)
+  }
+
+  #keepTitlesInView() {
+    if (!this.#shown) return
+    const { scale } = this.#shown
+    const isTelevision = scale.metrics.arrangement === 'television'
+    this.#c.set(guideViewStart, isTelevision ? 0 : scale.timeAt(this.across.inView.start).getTime())
   }
 
   async #turnUnderFinger(window: TimeWindow) {

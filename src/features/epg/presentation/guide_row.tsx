@@ -24,7 +24,7 @@ import { hourMs } from '../application/guide_window.ts'
 import { airState } from '../application/programme_air.ts'
 import { GuideChannelTile } from './guide_channel_tile.tsx'
 import { wordWidth, type GuideMetrics, type GuideScale } from './guide_metrics.ts'
-import { nextGuideView, type GuidePage } from './guide_page.ts'
+import { guideViewStart, nextGuideView, type GuidePage } from './guide_page.ts'
 import styles from './guide_row.module.css'
 import { openProgramme } from './programme_sheet.tsx'
 import { ProgrammeCell, unfoldedWidth } from './programme_cell.tsx'
@@ -102,6 +102,7 @@ export const GuideRow = memo(function GuideRow({
     const known = new Set(cells.map(cellKey))
     return { items: coming.filter((one) => !known.has(cellKey(one))), placeOf: next.scale.placeOfProgramme }
   }, [c, next, index, channel, cells])
+  const viewStart = useWatch(guideViewStart)
   const isTouch = useLayout(isPhoneLayout)
   const open = (programme: GridProgramme) => void openProgramme(c, navigator, channel, programme).catch(reportError)
   const draw = (cell: Cell, node: FocusNode) => {
@@ -121,16 +122,18 @@ export const GuideRow = memo(function GuideRow({
     const time = clockTime(cell.start)
     const seen = next && ahead?.items.includes(cell) ? next.scale : scale
     const isLong = !fits(cell.title, cell, seen)
+    const hasBegun = cell.start.getTime() < viewStart && viewStart < cell.stop.getTime()
+    const inView = hasBegun ? { ...cell, start: new Date(viewStart) } : cell
     return (
       <ProgrammeCell
         node={node}
         cellKey={cellKey(cell)}
         title={cell.title}
-        time={fits(time, cell, seen) ? time : null}
+        time={fits(time, inView, seen) ? time : null}
         isCut={isLong && !fitsInTwoLines(cell.title, cell, seen)}
         unfolds={isLong ? unfolds(cell, seen) : undefined}
         air={airState(cell, now)}
-        hasBegun={scale.metrics.arrangement !== 'television' && cell.start < seen.window.start}
+        widthInView={hasBegun ? widthOf(inView, seen) : undefined}
       />
     )
   }
@@ -165,15 +168,19 @@ const playLive = (navigator: Navigator, { playlistId, id }: ListedChannel) =>
   navigator.open(channelPlayerLocation(playlistId, id))
 
 /** Whether a text fits into one line of its tile. Estimated, since measuring a hundred texts would hold up the page. */
-function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
+function fits(text: string, programme: GridProgramme, scale: GuideScale): boolean {
+  return widthOf(programme, scale) >= 32 + text.length * scale.metrics.figureWidth
+}
+
+function widthOf(programme: GridProgramme, { placeOfProgramme }: GuideScale): number {
   const { start, end } = placeOfProgramme(programme)
-  return end - start >= 32 + text.length * metrics.figureWidth
+  return end - start
 }
 
 /** Whether a title surely fits into two lines. If not, it gets cut off, which costs time with every key. */
-function fitsInTwoLines(title: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
-  const { start, end } = placeOfProgramme(programme)
-  const room = end - start - 24
+function fitsInTwoLines(title: string, programme: GridProgramme, scale: GuideScale): boolean {
+  const { metrics } = scale
+  const room = widthOf(programme, scale) - 24
   let lines = 1
   let used = 0
   for (const word of title.split(' ')) {

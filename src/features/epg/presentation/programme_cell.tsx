@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, type CSSProperties } from 'react'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useFocusRef } from '../../../ui/focus/react.tsx'
 import type { ProgramAirState } from '../application/programme_air.ts'
@@ -18,7 +18,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
   isCut,
   unfolds,
   air,
-  hasBegun,
+  widthInView,
   cellKey,
   node,
 }: {
@@ -33,8 +33,8 @@ export const ProgrammeCell = memo(function ProgrammeCell({
    */
   unfolds: 'forward' | 'back' | undefined
   air: ProgramAirState
-  /** True when the programme begins before the hours that the guide shows. Its title then stays in view. */
-  hasBegun: boolean
+  /** Set when only the end of the programme is in view: the width of that part. The title then stands there. */
+  widthInView: number | undefined
   /** The cell's key in the zone of its row. */
   cellKey: string
   node: FocusNode
@@ -47,7 +47,8 @@ export const ProgrammeCell = memo(function ProgrammeCell({
       aria-label={title}
       className={styles.cell}
       data-air={air}
-      data-begun={hasBegun || undefined}
+      data-begun={widthInView !== undefined || undefined}
+      style={widthInView === undefined ? undefined : ({ '--in-view': `${widthInView}px` } as CSSProperties)}
       data-unfolds={unfolds}
       data-key={cellKey}
     >
