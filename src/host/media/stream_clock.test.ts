@@ -132,3 +132,15 @@ for (const { when, parts, longestStep = 0.3, overlap = 0 } of [
     }
   })
 }
+
+test('sound that is sent three seconds late goes on evenly when the clock is set back', () => {
+  const clock = new StreamClock()
+  const timeAt = (seconds: number) => 10 + seconds - (seconds < 8 ? 0 : 0.8)
+  const times = Array.from({ length: 400 }, (_, i) => {
+    clock.correctUnit(picture, unitAt(timeAt(i * 0.04 + 3)), 'video')
+    return clock.correctUnit(sound, unitAt(timeAt(i * 0.04)), 'audio')!
+  })
+  const steps = times.slice(1).map((time, i) => time - times[i]!)
+  expect(Math.min(...steps)).toBeGreaterThan(0)
+  expect(Math.max(...steps)).toBeLessThan(0.3)
+})

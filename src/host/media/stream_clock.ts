@@ -116,9 +116,9 @@ export class StreamClock {
     const goesBack = () =>
       distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)
     // Sound that is sent before its picture or in long pieces may hide a step back of less than a second, so that its time
-    // still seems to fit the old run. It joins the new run after two seconds, when every track has made the step.
+    // still seems to fit the old run. It joins the new run two seconds after it should have made the step.
     const behind = distance(this.#run.offset, track.run.offset)
-    const isStepOver = this.#foremost! - this.#run.from > 2 * longestGapTicks
+    const isStepOver = this.#foremost! - track.lag - this.#run.from > 2 * longestGapTicks
     if (isStepOver && behind > 0 && behind < 2 * longestGapTicks) {
       track.run = this.#run
       track.last += behind
