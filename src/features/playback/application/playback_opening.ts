@@ -27,6 +27,7 @@ export class PlaybackOpening {
   start(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.#now.start(source)
     this.#place.start(source, options)
+    this.#tracks.startOver()
     return isNewest
   }
 
@@ -43,11 +44,14 @@ export class PlaybackOpening {
     return isNewest() ? engine : null
   }
 
-  async load(source: PlaybackSource, engine: PlayerEngine) {
+  /** `hasPlayed` tells whether the source is loaded again after it has played. */
+  async load(source: PlaybackSource, engine: PlayerEngine, hasPlayed: boolean) {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))
     this.#now.isHeard = isNewest
-    this.#tracks.startOver()
+    // A stream begins with its own tracks, so the user's are chosen again after a break. But if nothing has played with
+    // them, they may be why: an HLS list may name sound that the provider doesn't have.
+    if (hasPlayed) this.#tracks.startOver()
     await engine.open(address, sourceHeaders(source, address), this.#place.seenMs)
     if (!isNewest()) return
     this.#slot.sourceOpened()

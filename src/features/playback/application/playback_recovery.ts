@@ -93,11 +93,11 @@ export class PlaybackRecovery {
     this.#now.later(seconds * 1000, () => this.#onOpenTimeout(seconds))
   }
 
-  async #load(source: PlaybackSource, engine: PlayerEngine) {
+  async #load(source: PlaybackSource, engine: PlayerEngine, hasPlayed = false) {
     const { isNewest } = this.#now
     this.expectPicture()
     try {
-      await this.#opening.load(source, engine)
+      await this.#opening.load(source, engine, hasPlayed)
     } catch (error) {
       if (!isNewest()) return
       if (error instanceof CatchupUrlError) {
@@ -225,7 +225,7 @@ export class PlaybackRecovery {
     this.#now.later(delayMs, () => {
       this.#cascade.noteTrouble()
       this.#now.happened({ what: 'retried' })
-      this.#load(source, this.#slot.engine!).catch(warn('player.open failed'))
+      this.#load(source, this.#slot.engine!, state.phase !== 'opening').catch(warn('player.open failed'))
     })
     if (slow) this.#askForReachability()
   }

@@ -398,6 +398,10 @@ test('the viewer chooses tracks, and has the same after a break, and in the next
   tv.engine.fail('network')
   await seconds(7)
   tv.engine.trackChanges.emit(tracks)
+  // The stream fails again before it plays, perhaps because of these tracks. So it gets its own ones.
+  tv.engine.fail('network')
+  await seconds(3)
+  tv.engine.trackChanges.emit(tracks)
   await watch('recording')
   tv.engine.trackChanges.emit(tracks)
   const chosen = ['audio 2', 'subtitle no']

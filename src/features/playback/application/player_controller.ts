@@ -225,7 +225,6 @@ export class PlayerController extends PicturePlayer {
       this.#now.happened({ what: 'opened', picture })
       this.#recovery.expectPicture()
     }
-    this.tracks.startOver()
     this.tracks.apply(engine, engine.tracks)
     this.#isTakenOver = true
     return true
