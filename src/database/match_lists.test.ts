@@ -455,6 +455,14 @@ const cases: Case[] = [
     now: list.filter(({ key }) => !['30', '40'].includes(key)),
   })),
   {
+    when: 'a channel was made anew in a better quality',
+    old: each(shows, ({ key }) => ({ guideId: `${key}.tv` })),
+    now: each(shows, ({ key }) => ({
+      guideId: `${key}.tv`,
+      ...(key === '0' && { name: 'UK: Show 0 4K', number: 90_000 }),
+    })),
+  },
+  {
     when: 'all names tell the quality in another way, and all numbers are new',
     old: each(shows, ({ key }) => ({ guideId: `${key}.tv` })),
     now: withNewNumbers(each(shows, ({ key }) => ({ guideId: `${key}.tv`, name: `UK: Show ${key} (1080p)` }))),

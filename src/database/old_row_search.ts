@@ -62,6 +62,8 @@ export class OldRowSearch {
   readonly #numbers: StreamNumbers
   readonly #neighbours: Neighbours
   readonly #oldCount: number
+  /** The highest number in the old list. Providers count on, so a channel with a higher one was made anew. */
+  readonly #newestNumber: number
   /** The names of the old rows that were open before the first step. */
   readonly #oldNames: ReadonlySet<unknown>
   /** The categories that have all their old numbers, and at most as many new ones. */
@@ -96,6 +98,8 @@ export class OldRowSearch {
     this.#numbers = new StreamNumbers(entries.length, unchanged.unmoved, missing?.isRenumbered === false)
     this.#neighbours = new Neighbours(rules.orders ?? [], oldOf)
     this.#oldCount = olds.length
+    // Missing rows don't tell which numbers the others had.
+    this.#newestNumber = missing ? Infinity : olds.reduce((most, { stream }) => Math.max(most, Number(stream) || 0), 0)
     const byName = this.#groupBy('name')
     const groups = [...byName.values()]
     this.#oldNames = new Set(byName.keys())
@@ -338,10 +342,11 @@ export class OldRowSearch {
   /**
    * Whether an old row and an entry are variants of a channel, which mostly share their guide id and logo: "Sport HD" may
    * be missing today, and "Sport SD" be back. If all addresses are new, the provider may just tell qualities in another
-   * way.
+   * way. If only the entry was made anew, it stands in for the old row.
    */
   areVariants(old: Candidate, entry: Candidate): boolean {
-    return this.#areAddressesSteady && differInQuality(old, entry)
+    const isMadeAnew = Number(entry.stream) > this.#newestNumber
+    return this.#areAddressesSteady && !isMadeAnew && differInQuality(old, entry)
   }
 
   /** Whether an old row and an entry with the same number are surely the same title or channel. */
