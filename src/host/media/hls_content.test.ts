@@ -100,12 +100,14 @@ test.each([
   ['what the list says', ',IV=0xB0', 0xb0, '0.ts', '4.ts'],
   ['its number, as a part of a file', '', 11, '#EXT-X-BYTERANGE:9@0\n4.ts', '#EXT-X-BYTERANGE:9@9\n4.ts'],
 ])('tracks are found in a segment whose encryption begins with %s', async (_, more, start, first, second) => {
-  const key = Buffer.from('sixteen letters.')
+  // It begins like an image, as segments do that are hidden behind one.
+  const key = Buffer.from('BM, sixteen all.')
   const cipher = createCipheriv('aes-128-cbc', key, Buffer.alloc(16).fill(start, 15))
   const segment = Buffer.concat([cipher.update(segmentFrom(4)), cipher.final()])
   const list = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:10\n#EXT-X-KEY:METHOD=AES-128,URI="key"${more}\n#EXTINF:4,\n${first}\n#EXTINF:4,\n${second}\n`
-  const { told, ask } = channelOf(list, (name) => (name === 'list' ? list : name === 'key' ? key : segment))
+  const { told, sent, ask } = channelOf(list, (name) => (name === 'list' ? list : name === 'key' ? key : segment))
   for (const name of ['list', 'key']) await ask(name)
+  expect(sent.at(-1)).toEqual(key)
   await ask('4.ts', second.includes('@9') ? { range: 'bytes=9-17' } : {})
   expect(told).toMatchObject([{ type: 'tracks', tracks: [{ kind: 'audio' }] }])
 })

@@ -181,8 +181,9 @@ export class HlsContent implements MediaContent {
   ) {
     const isPlain = beginsWithPackets(start)
     const decipher = isPlain ? null : this.#source.decipherFor(url, firstByte)
-    // Some providers hide their segments behind an image, so that the packets begin only after that.
-    const arePackets = isPlain || (!decipher && imageType(start) !== null)
+    // Some providers hide their segments behind an image, so that the packets begin only after that. Keys are random, so
+    // that one may begin like an image, too.
+    const arePackets = isPlain || (!decipher && start.length > keyBytes && imageType(start) !== null)
     const newReader = () => (run === null ? new TransportStreamReader(null) : this.#conversion.readerFor(run))
     const reader = arePackets || decipher ? newReader() : null
     const passed = ['content-type', 'content-range', ...(arePackets ? [] : (['content-length'] as const))] as const
