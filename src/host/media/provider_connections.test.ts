@@ -548,6 +548,25 @@ test.each(refusals)(
   },
 )
 
+test.each([
+  { when: 'until its programme starts', from: 0, to: 1 },
+  { when: 'for 25 s after its stream has broken', from: 5, to: 5.4 },
+])('where two are allowed, a picture goes on beside a recording that is refused $when', async ({ from, to }) => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 2 })
+  const displaced = vi.fn()
+  provider.open(channel(3), { displaced })
+  const film = recordProgramme(provider, 1, [1, 11], 2)
+  await vi.advanceTimersByTimeAsync(from * minute)
+  provider.blocked = channel(1)
+  await provider.endStreams()
+  await vi.advanceTimersByTimeAsync((to - from) * minute)
+  provider.blocked = ''
+  await vi.advanceTimersByTimeAsync(20 * minute)
+  await film.ended
+  expect(film.missing()).toBeLessThan(60)
+  expect(displaced).not.toHaveBeenCalled()
+})
+
 test('a picture whose clip is over has no connection that the next recording could take', async () => {
   const provider = Object.assign(new SlowProvider(), { lateMs: 1500, clipMs: 0 })
   const [film, news] = [recordProgramme(provider, 1, [1, 31]), recordProgramme(provider, 2, [31, 61])]
