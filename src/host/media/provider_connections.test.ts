@@ -660,6 +660,18 @@ test.each([
   },
 )
 
+test('a recording has an HLS channel soon after its playlist is no longer empty', async () => {
+  const provider = Object.assign(new SlowProvider(), {
+    blocked: channel(1),
+    refusal: { status: 200, text: '#EXTM3U\n' },
+  })
+  record(provider, null, channel(1), () => {}).catch(() => {}) // never fails
+  await vi.advanceTimersByTimeAsync(5 * minute)
+  provider.blocked = ''
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(provider.sent).toHaveLength(1)
+})
+
 const hlsList = '#EXTM3U\n#EXTINF:4,\n1.ts\n'
 
 test.each([

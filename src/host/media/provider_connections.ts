@@ -154,7 +154,7 @@ export class ProviderConnections {
       if (!isRefusingList(list)) listedAt = performance.now()
       // The only connection of an account is kept for the recording, until its channel is on the air.
       else if (account.limit.told !== 1 && performance.now() - listedAt > mostStopMs) {
-        throw new StreamError(streamFailure('refused', 'the provider sent a playlist without the channel'))
+        throw new StreamError(notListed)
       }
     })
     /** How many requests for the picture's own address are under way. */
@@ -270,7 +270,8 @@ async function openPatiently<T>(
       // A channel that is being recorded may well lack a part.
       if (stream.use === 'recording' && !isWhole && !isAboutLogin(failure)) throw refusal
       const isLimit = failure.kind === 'concurrent'
-      const pauseMs = account.noteRefused(stream, { answer: `${failure.kind} ${failure.httpStatus}`, isLimit })
+      const answer = `${failure.kind} ${failure.httpStatus}`
+      const pauseMs = account.noteRefused(stream, { answer, isLimit, isList: failure === notListed })
       if (stream.use === 'recording') continue
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(failure, account, stream, playsAnother)) throw refusal
@@ -343,3 +344,4 @@ function explained(
 const isAboutLogin = ({ kind }: StreamFailure) => kind === 'auth' || kind === 'account' || kind === 'concurrent'
 
 const noRoom = streamFailure('concurrent', 'a recording needs the connection')
+const notListed = streamFailure('refused', 'the provider sent a playlist without the channel')
