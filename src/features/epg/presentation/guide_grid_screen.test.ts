@@ -234,6 +234,15 @@ test('on a tablet, the title of a programme that began out of view stands beside
   await expect.poll(async () => (await titleOf(`[aria-label="${later}"]`)).x).toBeGreaterThan(number.x + number.width)
 })
 
+test('on a phone on its side, the time of a programme that began out of view stands beside its title', async () => {
+  const viewport = { width: 844, height: 390 }
+  const page = await program.open('/epg-grid?channel=5', { device: 'phone', viewport, hasTouch: true })
+  const programme = page.locator('[data-air=live][aria-label*=" 5."]')
+  const title = (await programme.locator('> :first-child').boundingBox())!
+  const time = (await programme.locator('bdi').boundingBox({ timeout: 5000 }))!
+  expect(time.x).toBeGreaterThan(title.x + title.width)
+})
+
 test.each([
   { screen: 'television', options: {} },
   { screen: 'tablet', options: { device: 'phone', viewport: { width: 768, height: 1024 } } },

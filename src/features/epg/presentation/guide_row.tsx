@@ -124,12 +124,14 @@ export const GuideRow = memo(function GuideRow({
     const isLong = !fits(cell.title, cell, seen)
     const hasBegun = cell.start.getTime() < viewStart && viewStart < cell.stop.getTime()
     const inView = hasBegun ? { ...cell, start: new Date(viewStart) } : cell
+    // In a low row, the time stands beside the title. Where only an end is in view, the title is more important.
+    const line = hasBegun && scale.metrics.arrangement === 'low' ? cell.title + time : time
     return (
       <ProgrammeCell
         node={node}
         cellKey={cellKey(cell)}
         title={cell.title}
-        time={fits(time, inView, seen) ? time : null}
+        time={fits(line, inView, seen) ? time : null}
         isCut={isLong && !fitsInTwoLines(cell.title, cell, seen)}
         unfolds={isLong ? unfolds(cell, seen) : undefined}
         air={airState(cell, now)}
