@@ -100,7 +100,7 @@ test.each([
   ['what the list says', ',IV=0xB0', 0xb0, '0.ts', '4.ts'],
   ['its number, as a part of a file', '', 11, '#EXT-X-BYTERANGE:9@0\n4.ts', '#EXT-X-BYTERANGE:9@9\n4.ts'],
 ])('tracks are found in a segment whose encryption begins with %s', async (_, more, start, first, second) => {
-  // It begins like an image, as segments do that are hidden behind one.
+  // The key begins like an image, as segments do that are hidden behind one.
   const key = Buffer.from('BM, sixteen all.')
   const cipher = createCipheriv('aes-128-cbc', key, Buffer.alloc(16).fill(start, 15))
   const segment = Buffer.concat([cipher.update(segmentFrom(4)), cipher.final()])
