@@ -49,9 +49,9 @@ export class PlaybackOpening {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))
     this.#now.isHeard = isNewest
-    // A stream begins with its own tracks, so the user's are chosen again after a break. But if nothing has played with
-    // them, they may be why: an HLS list may name sound that the provider doesn't have.
-    if (hasPlayed) this.#tracks.startOver()
+    // A stream begins with its own tracks, so the preferred ones are chosen again after a break. But if nothing has played
+    // with them, they may be why: an HLS list may name sound that the provider doesn't have.
+    if (hasPlayed || !this.#tracks.hasApplied) this.#tracks.startOver()
     await engine.open(address, sourceHeaders(source, address), this.#place.seenMs)
     if (!isNewest()) return
     this.#slot.sourceOpened()

@@ -24,6 +24,8 @@ export class PlayerTracks {
   readonly #engine: () => PlayerEngine | null
   #isAudioDone = false
   #areSubtitlesDone = false
+  /** Whether `apply` has changed the stream's own tracks for preferred ones. */
+  hasApplied = false
 
   constructor(container: Container, engine: () => PlayerEngine | null) {
     this.#container = container
@@ -57,7 +59,7 @@ export class PlayerTracks {
   }
 
   startOver() {
-    this.#isAudioDone = this.#areSubtitlesDone = false
+    this.#isAudioDone = this.#areSubtitlesDone = this.hasApplied = false
   }
 
   /** Chooses the preferred tracks once they are known. Live streams often name subtitles later than sound. */
@@ -65,13 +67,19 @@ export class PlayerTracks {
     if (!this.#isAudioDone && audio.length > 0) {
       this.#isAudioDone = true
       const track = matchTrack(this.#container.read(preferredAudioTrack), audio)
-      if (track) engine.setAudioTrack(track.id).catch(warn('audio track restore failed'))
+      if (track) {
+        this.hasApplied = true
+        engine.setAudioTrack(track.id).catch(warn('audio track restore failed'))
+      }
     }
     if (!this.#areSubtitlesDone && subtitle.length > 0) {
       this.#areSubtitlesDone = true
       const preference = this.#container.read(preferredSubtitleTrack)
       const id = preference?.disabled ? noSubtitles : matchTrack(preference, subtitle)?.id
-      if (id !== undefined) engine.setSubtitleTrack(id).catch(warn('subtitle track restore failed'))
+      if (id !== undefined) {
+        this.hasApplied = true
+        engine.setSubtitleTrack(id).catch(warn('subtitle track restore failed'))
+      }
     }
   }
 }
